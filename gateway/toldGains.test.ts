@@ -155,7 +155,7 @@ it("what somebody has paid of a colleague's sale stays his, also in the minute a
 
 it("nor is what somebody has paid or left, who is only a typed name, another one's", async () => {
   const nadir = hire("Nadir", "cashier");
-  const forbid = allow("vendas.os.altera");
+  const forbid = allow("vendas.os.cria", "vendas.os.altera");
   const friend = boss.records(PersonSchema).create({ name: "Fabiana Luz" }).id;
   const write = async (more: PedidoJson = {}) => {
     const produtos = [{ produtoId: "grinder", quantidade: 1 }];
@@ -180,8 +180,16 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   await pay(awaited, 689);
   expect(await rename(nadir, awaited, { id: friend })).toMatch("precisa de liberação");
   await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X1" } }), { id: friend });
-  forbid();
   expect(told()).toHaveLength(3);
+  // Nor does her machine stand in the order of somebody else.
+  await write({ tipo: "os", os: { numeroSerie: "X2" } });
+  const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("raul"), "/pedidos", {
+    pedido: { tipo: "os", pessoa: { id: friend }, os: { numeroSerie: "x2" } },
+  });
+  forbid();
+  expect(inboxOf(boss, "loja.admin").at(-1)?.body).toMatch(
+    `Nº ${pedido.numero}, de Fabiana Luz, tem x2, de Dona Zulmira`,
+  );
 });
 
 it("a letter's code that somebody has typed on an earlier day is told of, where its holder can't be", async () => {

@@ -6,7 +6,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { DISCOUNT_RIGHT, PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -113,6 +113,15 @@ const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson):
     { right: null },
   );
 
+/** What somebody had agreed to ends with the offer, unless whoever takes it up may agree to it himself. */
+const withoutRelease = (context: Context, { id = "" }: PedidoJson): PedidoJson =>
+  changeOrder(
+    context,
+    id,
+    (order) => (order.liberacao?.userId && !context.can(DISCOUNT_RIGHT) ? { ...order, liberacao: undefined } : order),
+    { right: null },
+  );
+
 rule(
   PedidoService.method.generateFromOrcamento,
   ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [], onlyCheck = false }, context) => {
@@ -155,7 +164,10 @@ rule(
       );
       const offered = isPromised(quote)
         ? agreedIn(context, quote, made)
-        : changeSale(context, made.id!, (order) => orderedNow(order), undefined, null);
+        : withoutRelease(
+            context,
+            changeSale(context, made.id!, (order) => orderedNow(order), undefined, null),
+          );
       const created = withFiles(context, quote, offered);
       changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });
       return created;

@@ -102,6 +102,28 @@ it("a price that was made for one customer is no other one's", async () => {
   expect(await sell({}, friend!)).toBe("done");
 });
 
+it("nor does it outlast the quote that has offered it", async () => {
+  const sell = async (validade: string, next?: string) => {
+    const produtos = [{ produtoId: "cabinet", quantidade: 1, descontoValor: 3000 }];
+    const id = await create(ana, { tipo: "orc", produtos, validade });
+    if (next) await put(bruno, id, { validade: next });
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(
+      bruno,
+      "POST",
+      `/pedidos/${id}/generate-from-orcamento`,
+      {
+        type: "TIPO_MOVIMENTACAO_PEDIDO",
+      },
+    );
+    return pay(bruno, pedido.id!, 2000);
+  };
+  const [past, soon, later] = [-3, 3, 30].map((days) => new Date(Date.now() + days * 86_400_000).toISOString());
+  expect([await sell(soon!), await sell(past!), await sell(past!, later), await sell(soon!, later)]).toEqual([
+    "done",
+    ...Array.from({ length: 3 }, () => expect.stringMatching("APPROVAL_REQUIRED")),
+  ]);
+});
+
 it("nobody borrows a colleague's limit, and who takes the payment is not judged by his own", async () => {
   const id = await create(bruno, { vendedor: { id: "helena", nome: "Helena" } });
   expect(await add(bruno, id, { id: "1", produtoId: "cabinet", descontoValor: 2500 })).toMatch("APPROVAL_REQUIRED");

@@ -66,15 +66,20 @@ import { firstStage } from "./shared/stages.ts";
 const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
 
-/** Whether prices that were agreed on with somebody go over to another one, by a user who could not agree to them. */
-const isForOthers = (context: Context, order: PedidoJson, before: PedidoJson | undefined): boolean =>
+/** An offer without a last day has none. */
+const lastDayOf = ({ validade }: PedidoJson): string => validade || "9999";
+
+/** Whether prices that were agreed on with somebody go over to another one, or hold for longer, by a user who could not agree to them. */
+const isOfferedAnew = (context: Context, order: PedidoJson, before: PedidoJson | undefined): boolean =>
   before?.situacao === "PENDENTE" &&
-  Boolean(context.caller.user && formerBuyer(context, order, before, before.liberacao?.liberadoEm)) &&
+  Boolean(context.caller.user) &&
+  (lastDayOf(order) > lastDayOf(before) ||
+    Boolean(formerBuyer(context, order, before, before.liberacao?.liberadoEm))) &&
   !context.can(DISCOUNT_RIGHT);
 
 /** The limits of a document whose discounts and prices are those of before, and for the same customer. */
 const keptLimits = (context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson["limites"] =>
-  before && (givesOtherwise(order, before) || isForOthers(context, order, before))
+  before && (givesOtherwise(order, before) || isOfferedAnew(context, order, before))
     ? undefined
     : (before ?? order).limites;
 
@@ -104,7 +109,7 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
     limites: { ...limits, userId: keptLimits(context, order, before)?.userId ?? context.caller.user?.id },
     liberacao:
       storesOwn(context, order) ??
-      (order.liberacao?.userId && isForOthers(context, order, before) ? undefined : order.liberacao),
+      (order.liberacao?.userId && isOfferedAnew(context, order, before) ? undefined : order.liberacao),
   };
   return { next, limits, excess: unreleased(next, limits) };
 };

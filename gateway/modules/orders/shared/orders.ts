@@ -292,7 +292,7 @@ const wordsOf = ({ nome }: Buyer) =>
     .filter((word) => word.length > 2 && !/^(dona|seu|sra|dra|dos|das|cliente)$/.test(word));
 
 /** Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name. */
-function isSameBuyer(now: Buyer, was: Buyer): boolean {
+export function isSameBuyer(now: Buyer, was: Buyer): boolean {
   if (was.id) return now.id === was.id;
   if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj;
   const [known, phone] = [new Set(wordsOf(now)), digitsOf(was.telefone)];
