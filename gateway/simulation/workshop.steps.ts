@@ -1,4 +1,5 @@
 /** Hours of work, and their notes. Rita's company keeps the ISS and pays it to the city itself. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfseJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { reais, TAXES, type Deal } from "./paper.ts";
@@ -219,12 +220,12 @@ export const finishWork = step<{ work: StagedWork }>({
   },
 });
 
-/** Who had an accident pays a part himself; the note names his insurer, which keeps the ISS of all of it. */
+/** Who had an accident pays a part himself; the note names his insurer, which keeps the ISS of all of it and pays the rest. */
 export const insuredWork = step<{ hours: number; own: number }>({
   weight: 2,
   draw: (choice) => ({ hours: choice.number(3, 7), own: choice.number(1, 2) }),
   says: ({ hours, own }) =>
-    `Ana sells Joana ${hours} hours of work. Otto is to pay all but ${own} of them and gets the note; she pays her part.`,
+    `Ana sells Joana ${hours} hours of work. Otto gets the note and pays all but ${own} of them, and she pays these.`,
   take: async ({ hours, own }, town) => {
     const { pedido: sale } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: {
@@ -233,7 +234,7 @@ export const insuredWork = step<{ hours: number; own: number }>({
         servicos: [{ servicoId: "hour", quantidade: hours }],
       },
     });
-    const deal: Deal = { id: sale.id! };
+    const deal = { id: sale.id!, customer: "Otto" };
     const part = (hours - own) * HOUR;
     const id = `insurer${deal.id}`;
     await town.call("Bruna", "POST", `/pedidos/${deal.id}/payments`, {
@@ -249,11 +250,20 @@ export const insuredWork = step<{ hours: number; own: number }>({
     town.paper.owe("Joana", COMPANY, own * HOUR, "work", deal);
     town.paper.owe("Otto", COMPANY, part, "work", deal);
     town.paper.owe("Otto", COMPANY, -hours * HOUR * ISS, TAXES, deal);
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "GET", `/contas/${title!.id}`);
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${deal.id}`);
-    town.paper.ask("Joana", "“Receber” of her part", cents(pedido.divida), own * HOUR);
+    const asked = [cents(contas.divida), cents(pedido.divida)] as const;
+    town.paper.ask("Otto", "his part of the work", asked[0], town.paper.owes("Otto", deal));
+    town.paper.ask("Joana", "“Receber” of her part", asked[1], town.paper.owes("Joana", deal));
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      id: title!.id,
+      tipo: "rec",
+      pagamento: { formaPagamentoId: "pix", valor: contas.divida },
+    });
     await town.call("Ana", "POST", `/pedidos/${deal.id}/payments`, {
       payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
     });
-    town.paper.pay("Joana", "bank", cents(pedido.divida), "Ana", deal);
+    town.paper.pay("Otto", "bank", asked[0], "office", deal);
+    town.paper.pay("Joana", "bank", asked[1], "Ana", deal);
   },
 });
