@@ -339,7 +339,7 @@ it("cash that is carried to the bank or fetched there changes its place, and is 
   bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
   await bank.says([0, 500, "DEPÓSITO EM DINHEIRO"]);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/R\$.500,00 foram depositados, e "Cofre" tem R\$.840,00/);
+  expect(await bank.launches(line!.id)).toMatch(/500,00 em dinheiro parecem vir de "Cofre"/);
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([balanceOf(ana, cofre), bank.balance()]).toEqual([340_00, 500_00]);
   await bank.drops(line!);

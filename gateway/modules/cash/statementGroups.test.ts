@@ -82,7 +82,7 @@ it("money of boletos is there once, whether the statement is read first or the b
   await bank.says([0, 1201, "LIQUIDACAO COBRANCA PADARIA SOL"], [0, 772, "LIQUIDACAO COBRANCA"]);
   const [sum, single] = (await bank.lines("PENDENTE")).toSorted((a, b) => a.valor! - b.valor!);
   expect(await bank.launches(single!.id, "SIM")).toBe("done");
-  expect(await bank.launches(sum!.id)).toContain("parecem ser de boletos: 2 estão em aberto");
+  expect(await bank.launches(sum!.id)).toContain("parecem ser de boletos que estão em aberto");
   expect(await bank.launches(sum!.id, "SIM")).toContain("Leia primeiro o retorno");
   const told = boletoList.map(({ id = "", nossoNumero = "", valor }) => ({
     ...{ boletoId: id, nossoNumero, occurrence: "06", day: ago(0), paid: toCents(valor), reason: "" },

@@ -3,7 +3,6 @@ import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -25,14 +24,14 @@ import { namesSomebody } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
-/** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
-function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
+/** Whether the line may have paid boletos that are open here: the bank credits those of a day in one sum, and names them in a file of its own. */
+function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): boolean {
   const wallets = context.records(CarteiraSchema).list({ match: { contaCaixaId: caixaId } });
-  if (valor <= 0 || !wallets.length) return 0;
+  if (valor <= 0 || !wallets.length) return false;
   const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
     match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
   });
-  return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
+  return [...open].some((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor));
 }
 
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
@@ -170,13 +169,13 @@ export const ofBroughtDebts: Recogniser = (asked) => {
   const { caixaId: contaCaixaId, valor = 0 } = line;
   if (!asked.isIncome || !isCollected(line) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } }))
     return undefined;
-  const brought = titles(context).count({
+  const isBrought = titles(context).exists({
     match: { tipo: "rec", situacao: "PENDENTE" },
     conditions: [broughtDebt, { fieldName: "valor", operator: "LTE", value: String(valor) }],
   });
-  if (!brought) return undefined;
+  if (!isBrought) return undefined;
   return {
-    question: `${asked.money()} parecem ser de boletos do sistema anterior: ${countText(brought, "conta trazida de lá está em aberto", "contas trazidas de lá estão em aberto")}.`,
+    question: `${asked.money()} parecem ser de boletos do sistema anterior, do qual há contas em aberto.`,
     about: [],
     agree: readFirst,
   };
@@ -303,10 +302,9 @@ export const ofBoletos: Recogniser = (asked) => {
   if (!isIncome || !isCollected(line)) return undefined;
   const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
-  const awaited = openSlips(context, line);
-  if (awaited)
+  if (hasOpenSlips(context, line))
     return {
-      question: `${asked.money()} parecem ser de boletos: ${countText(awaited, "está em aberto", "estão em aberto")} nesta conta.`,
+      question: `${asked.money()} parecem ser de boletos que estão em aberto nesta conta.`,
       about: [],
       agree: readFirst,
     };

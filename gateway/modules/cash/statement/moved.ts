@@ -117,9 +117,7 @@ export const cashOfSafe: Recogniser = (asked) => {
   const cash = isOfCash(line) ? cashBehind(context, line) : undefined;
   return (
     cash && {
-      question:
-        `${asked.money()} foram ${isIncome ? "depositados" : "sacados"},` +
-        ` e "${cash.nome}" tem ${asked.money(cash.holds)} em dinheiro.`,
+      question: `${asked.money()} ${isIncome ? "em dinheiro parecem vir de" : "sacados parecem ir para"} "${cash.nome}".`,
       about: [cash.id],
       agree() {
         const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
