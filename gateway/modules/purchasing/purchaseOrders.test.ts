@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import "../approvals/approval.rules.ts";
 import "../nfe/incoming.rules.ts";
 import "../products/products.rules.ts";
+import "../stock/adjustments.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import "../products/uses.rules.ts";
@@ -544,39 +545,68 @@ it("goods that got variations since they were ordered come in as the named one, 
   ]);
 });
 
+/** The jars get two sizes; answers their ids. */
+async function giveSizes(): Promise<[small: string, large: string]> {
+  const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
+  const { produto } = await ask<{ produto: ProdutoJson }>("PUT", "/produtos", {
+    id: jar,
+    produto: { ...stock(), variations },
+  });
+  const [small, large] = Object.values(produto.variations!).map(({ id }) => id!);
+  return [small!, large!];
+}
+const bySize = (...sizes: string[]) =>
+  sizes.map((id) => shop.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
+/** As many suppliers write it: one line for all sizes. */
+const noteOfAll = (variationProductId: string, more: NfeJson = {}) => {
+  const note = noteOf(120, more);
+  return shop
+    .records(NfeSchema)
+    .update(note.id!, { ...note, produtos: [{ ...note.produtos![0], variationProductId }] });
+};
+
 it.each(["receipt", "note"])(
   "a supplier's one line for all sizes brings nothing twice that people count by size: first the %s",
   async (first) => {
-    const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
-    const { produto } = await ask<{ produto: ProdutoJson }>("PUT", "/produtos", {
-      id: jar,
-      produto: { ...stock(), variations },
-    });
-    const [small, large] = Object.values(produto.variations!).map(({ id }) => id!);
-    await step("items", {
-      item: { productId: jar, variationProductId: large, unit: "UN", quantity: 70, unitPrice: 10 },
-    });
+    const [small, large] = await giveSizes();
+    const item = { productId: jar, variationProductId: large, unit: "UN", quantity: 70, unitPrice: 10 };
+    await step("items", { item });
     const [one, other] = order.items!;
     await ask("PUT", `/purchase-orders/${order.id}/items/${one!.id}`, {
       item: { ...one, variationProductId: small, quantity: 50 },
     });
     await step("issue");
-    const come = () =>
-      receive(0, {
-        items: [
-          { itemId: one!.id, quantity: 50 },
-          { itemId: other!.id, quantity: 70 },
-        ],
-      });
-    const note = noteOf(120);
-    shop
-      .records(NfeSchema)
-      .update(note.id!, { ...note, produtos: [{ ...note.produtos![0], variationProductId: small }] });
-    if (first === "receipt") await come();
+    const items = [
+      { itemId: one!.id, quantity: 50 },
+      { itemId: other!.id, quantity: 70 },
+    ];
+    const note = noteOfAll(small);
+    if (first === "receipt") await receive(0, { items });
     await accept(note);
-    if (first === "note") await come();
+    if (first === "note") await receive(0, { items });
     expect([order.status, stock().quantidadeEstoqueTotal]).toEqual(["PURCHASE_ORDER_STATUS_RECEIVED", 120]);
     await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
-    expect([small, large].map((id) => shop.records(ProdutoSchema).get(id!).quantidadeEstoqueTotal)).toEqual([50, 70]);
+    expect(bySize(small, large)).toEqual([50, 70]);
   },
 );
+
+it("a supplier's one line for all sizes brings nothing twice that a count has found by size", async () => {
+  const [small, large] = await giveSizes();
+  const note = noteOfAll(small, { dataHoraEmissao: new Date(Date.now() - 3_600_000).toISOString() });
+  const { ajusteEstoque } = await ask<{ ajusteEstoque: { id: string } }>("POST", "/ajuste-estoque", {
+    ajusteEstoque: { motivo: "Domingo" },
+  });
+  for (const [variationProductId, quantidade] of [
+    [small, 50],
+    [large, 70],
+  ])
+    await ask("POST", "/ajuste-estoque/produto", {
+      ajusteId: ajusteEstoque.id,
+      produto: { produtoId: jar, variationProductId, quantidade },
+    });
+  await ask("POST", "/ajuste-estoque/finaliza", { ajusteId: ajusteEstoque.id });
+  const body = { id: note.id, naturezaOperacao: "Compra para revenda" };
+  expect(await outcome(ask("POST", "/nfe-entrada/aceitar", body))).toContain("já foram contadas no ajuste");
+  await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
+  expect(bySize(small, large)).toEqual([50, 70]);
+});

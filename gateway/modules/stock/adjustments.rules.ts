@@ -521,28 +521,47 @@ rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, conte
 
 // --- Supplier's notes for goods that were counted before
 
+/** What a note's line may have brought: many suppliers write one line for all variations of a product. */
+function meantBy(context: Context, line: StockLine, lines: readonly StockLine[]): StockLine[] {
+  const products = context.records(ProdutoSchema);
+  const parentOf = (one: StockLine) => products.find(productIdOf(one))?.variation?.parentId;
+  const parentId = parentOf(line);
+  return !parentId || lines.some((one) => one !== line && parentOf(one) === parentId)
+    ? [line]
+    : products
+        .list({ match: { "variation.parentId": parentId } })
+        .map(({ id }) => ({ ...line, variationProductId: id }));
+}
+
 /** The count since the note was issued that has found about as much too many as it brings: its goods lay there already. */
-const countWith = (
+function countWith(
   context: Context,
   { dataHoraEmissao = "" }: NfeJson,
   line: StockLine,
-): AjusteEstoqueJson | undefined =>
-  line.quantidade > 0 && dataHoraEmissao
-    ? adjustments(context)
-        .list({
-          match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context, line.estoqueId).id },
-          conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
-          limit: 0,
-        })
-        .find((adjustment) => {
-          const { contadoEm = "", contadoDepois, diferenca = 0 } = lineOfGoods(context, adjustment, line) ?? {};
-          return contadoEm > dataHoraEmissao && !contadoDepois && diferenca >= line.quantidade * 0.9;
-        })
-    : undefined;
+  lines: readonly StockLine[],
+): AjusteEstoqueJson | undefined {
+  if (line.quantidade <= 0 || !dataHoraEmissao) return undefined;
+  const meant = meantBy(context, line, lines);
+  return adjustments(context)
+    .list({
+      match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context, line.estoqueId).id },
+      conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
+      limit: 0,
+    })
+    .find((adjustment) => {
+      const found = meant.map((goods) => {
+        const { contadoEm = "", contadoDepois, diferenca = 0 } = lineOfGoods(context, adjustment, goods) ?? {};
+        return contadoEm > dataHoraEmissao && !contadoDepois ? Math.max(0, diferenca) : 0;
+      });
+      return found.reduce((total, one) => total + one, 0) >= line.quantidade * 0.9;
+    });
+}
 
 followDeliveries({
   entering(context, note, lines, isSame) {
-    const counts = new Map(lines.map((line) => [line, isSame === false ? undefined : countWith(context, note, line)]));
+    const counts = new Map(
+      lines.map((line) => [line, isSame === false ? undefined : countWith(context, note, line, lines)]),
+    );
     const found = [...new Set([...counts.values()].flatMap((count) => count?.numero ?? []))];
     if (!found.length) return { lines: [...lines], told: [] };
     const names = new Intl.ListFormat("pt-BR").format(found.map((numero) => `nº ${numero}`));
