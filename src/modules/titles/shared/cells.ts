@@ -52,7 +52,11 @@ function debtCell({ divida = 0, totalPago = 0, tipoMoeda }: ContasJson): string 
     ...(Number(divida) ? [`<span class="title-cell__debt">${money(divida)}</span>`] : []),
     ...(Number(totalPago) > 0 ? [` <small class="title-cell__paid">Pago: ${money(totalPago)}</small>`] : []),
   ];
-  return pieces.length ? pieces.join("") : tipoMoeda ? money(divida) : {};
+  return pieces.length
+    ? `<span class="title-cell is-amount">${pieces.join("")}</span>`
+    : tipoMoeda
+      ? money(divida)
+      : {};
 }
 
 /** A cell of the lists of titles; an empty object leaves it to the grid. */
