@@ -249,20 +249,25 @@ it("the bill of the company's own card is no second expense beside its purchases
   ana.records(CaixaSchema).update(card.caixaId, { nome: "Cartão Azul", tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" });
   card.books(20, -480);
   card.books(12, -1970);
+  const other = makeBank();
+  ana.records(CaixaSchema).update(other.caixaId, { nome: "Cartão Verde", tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" });
+  owe("pag", "Vidraçaria Norte", 2450);
   await bank.says(
     [0, -2450, "PAGTO FATURA CARTAO VISA"],
     [0, -77, "FATURA ENERGIA"],
     [0, -31, "CARTAO DEBITO PADARIA"],
   );
+  expect(await bank.suggests()).toEqual([]);
   expect(await launched(bank, -2450)).toMatch(/2\.450,00 pagam a fatura de .Cartão Azul.: as compras já são despesas/);
   for (const valor of [-77, -31]) expect(await launched(bank, valor)).toBe("done");
   expect([await launched(bank, -2450, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2558_00]);
 
   // What nobody has entered of it is new.
   card.books(3, -100);
-  await bank.says([0, -160, "GASTOS CARTAO DE CREDITO"]);
+  await bank.says([0, -160, "GASTOS CARTAO DE CREDITO"], [0, -95, "PAGTO FATURA CARTAO VERDE"]);
+  expect(await launched(bank, -95)).toBe("done");
   expect(await launched(bank, -160)).toMatch(/100,00 pagam a fatura .+ Os outros R\$.60,00 são lançados/);
-  expect([await launched(bank, -160, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2718_00]);
+  expect([await launched(bank, -160, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2813_00]);
 });
 
 it("an advance that was launched before its bill or order was entered counts in it", async () => {

@@ -20,6 +20,7 @@ import { onDay, type Recogniser } from "./asked.ts";
 import { knownIn, namesSomebody } from "./knownPeople.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
+import { paysCard } from "./names.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 
@@ -194,12 +195,8 @@ export const withNamedAccount: Recogniser = (asked) => {
   };
 };
 
-/** As banks call the bill of a card, but not a purchase with one, or what it costs. */
-const PAYS_CARD =
-  /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/;
-
-/** The company's own cards with which it has bought something that is not paid yet. */
-const owingCards = (context: Context, { tipoMoeda }: CaixaJson) =>
+/** The company's own cards, and what it owes for its purchases with them. */
+const ownCards = (context: Context, { tipoMoeda }: CaixaJson) =>
   context
     .records(CaixaSchema)
     .list()
@@ -208,22 +205,24 @@ const owingCards = (context: Context, { tipoMoeda }: CaixaJson) =>
         !inativo && (tipo === "TIPO_CAIXA_CARTAO" || /^cart(ao|oes)\b/.test(fold(nome))),
     )
     .filter((one) => isSameCurrency(one.tipoMoeda, tipoMoeda))
-    .map((card) => ({ card, owed: -balanceOf(context, card.id!) }))
-    .filter(({ owed }) => owed > 0);
+    .map((card) => ({ card, owed: -balanceOf(context, card.id!) }));
 
 /** The bill of the company's own card, whose purchases are expenses already. */
 export const ownCardsBill: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId, paid } = asked;
   const text = foldWords(line.descricao);
-  const isNamed = PAYS_CARD.test(text);
+  const isNamed = paysCard(text);
   if (isIncome || pessoaId || !(isNamed || /\bfatura\b/.test(text))) return undefined;
-  const cards = owingCards(context, account).filter(({ card }) => card.id !== account.id);
+  const cards = ownCards(context, account).filter(({ card }) => card.id !== account.id);
   const words = text.split(" ");
   const isCalled = ({ card: { nome, card } }: (typeof cards)[number]) =>
     foldWords(`${nome} ${card?.cardBrand ?? ""}`)
       .split(" ")
       .some((word) => word.length > 2 && !/^(cart|empresa)/.test(word) && words.includes(word));
-  const found = cards.find(({ owed }) => owed === paid) ?? (isNamed ? (cards.find(isCalled) ?? cards[0]) : undefined);
+  const called = cards.filter(isCalled);
+  const found =
+    cards.find(({ owed }) => owed === paid) ??
+    (isNamed ? (called.length ? called : cards).find(({ owed }) => owed > 0) : undefined);
   if (!found) return undefined;
   const { card, owed } = found;
   const rest = Math.max(0, paid - owed);

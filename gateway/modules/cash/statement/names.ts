@@ -141,3 +141,9 @@ export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
   return name.length > 2 && wordsOf(text).some((word) => word.startsWith(name));
 }
+
+/** Whether the text is what banks call the bill of a card, and not a purchase with one, or what it costs. */
+export const paysCard = (text = ""): boolean =>
+  /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/.test(
+    fold(text),
+  );

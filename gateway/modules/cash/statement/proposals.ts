@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, isOtherIn, namesOf, sendersOf } from "./names.ts";
+import { isNamedIn, isOtherIn, namesOf, paysCard, sendersOf } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -53,13 +53,17 @@ const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
 const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
   kind === "title" && /\b(dinh\w*|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
 
-/** Whether the line can have paid it: a fee or a withdrawal pays no bill of somebody else than the bank. */
-export const mayPay = (text: string, { kind, person, proposal }: Counterpart): boolean =>
-  kind === "movement" ||
-  !person ||
-  !BANKS_OWN.test(fold(text)) ||
-  isNamedIn(text, person) ||
-  OF_BANK.test(fold(proposal.descricao ?? ""));
+const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
+
+/** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
+export function mayPay(text: string, { kind, person, proposal }: Counterpart): boolean {
+  if (kind === "movement" || !person || isNamedIn(text, person)) return true;
+  const { descricao = "", valor = 0 } = proposal;
+  return (
+    (!BANKS_OWN.test(fold(text)) || OF_BANK.test(fold(descricao))) &&
+    (valor > 0 || !paysCard(text) || OF_CARD.test(fold(descricao)))
+  );
+}
 
 function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
