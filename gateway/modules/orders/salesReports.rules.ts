@@ -60,19 +60,21 @@ const shownIn = (context: Context, order: PedidoJson): PedidoJson =>
 
 const dates = ["createdAt", "dataHoraFechamento"];
 
+/** The first moment that a filter of days asks for; a day earlier, because of time zones. The filter itself is applied to what is found. */
+const startOf = (conditions: readonly FilterConditionJson[]): string => {
+  const starts = conditions.flatMap(({ fieldName = "", operator, value = "" }) =>
+    dates.includes(fieldName) && operator?.startsWith("G") ? Date.parse(value) || [] : [],
+  );
+  return new Date(Math.max(0, ...starts.map((start) => start - 86_400_000))).toISOString();
+};
+
 /** Returns as negative sales, on their own day, with the seller and customer of the sale. */
 function returned(
   context: Context,
   filter: FilterJson,
   rowsOf = (row: PedidoJson, _back: TakenBack) => [row],
 ): PedidoJson[] {
-  const { conditions = [] } = filter;
-  const starts = conditions.flatMap(({ fieldName = "", operator, value = "" }) =>
-    dates.includes(fieldName) && operator?.startsWith("G") ? Date.parse(value) || [] : [],
-  );
-  // Begin a day earlier, because of time zones; the filter itself is applied below.
-  const from = new Date(Math.max(0, ...starts.map((start) => start - 86_400_000))).toISOString();
-  const rows = [...takenBack(context, from, new Date().toISOString())].flatMap((back) => {
+  const rows = [...takenBack(context, startOf(filter.conditions ?? []), new Date().toISOString())].flatMap((back) => {
     const { at, cents, record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } } = back;
     const nome = `Devolução nº ${record.numero}: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "");
     const row = { ...sale, pessoa: { ...sale.pessoa, nome }, createdAt: at, dataHoraFechamento: at };
@@ -226,20 +228,26 @@ const paidBack = (context: Context, filter: FilterJson) => {
   }));
 };
 
-defineSales("vendasPagamentos", (context, filter) => [
-  ...[...sales(context, filter)].flatMap((order) =>
-    (order.pagamentos ?? [])
-      .filter((payment) => isEffective(payment) && !isExchange(context, payment))
-      .map((payment) => ({
-        numero: order.numero,
-        cliente: order.pessoa?.nome,
-        forma: payment.formaPagamentoNome,
-        valor: fromCents(keptCents(order, payment)),
-        createdAt: payment.createdAt,
-      })),
-  ),
-  ...paidBack(context, filter),
-]);
+/** Payments by the day on which they were received, also those of older sales, such as deposits. */
+defineSales("vendasPagamentos", (context, filter) => {
+  const { onDay = [], ofSale = [] } = Object.groupBy(filter.conditions ?? [], ({ fieldName }) =>
+    fieldName === "createdAt" ? "onDay" : "ofSale",
+  );
+  const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(onDay) };
+  const rows = [...sales(context, { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : [])] })].flatMap(
+    (order) =>
+      (order.pagamentos ?? [])
+        .filter((payment) => isEffective(payment) && !isExchange(context, payment))
+        .map((payment) => ({
+          numero: order.numero,
+          cliente: order.pessoa?.nome,
+          forma: payment.formaPagamentoNome,
+          valor: fromCents(keptCents(order, payment)),
+          createdAt: payment.createdAt,
+        })),
+  );
+  return [...applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }), ...paidBack(context, filter)];
+});
 
 const names: Partial<Record<ReportTypeJson, string>> = {
   REPORT_TYPE_PRODUCTS: "VendasPorProduto",

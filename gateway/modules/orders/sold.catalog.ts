@@ -14,12 +14,16 @@ const kind: FilterFieldJson = {
   values: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo, plural }) => ({ value: tipo, label: plural })),
 };
 
+/** Payments are asked for by their own day. */
+const received = (field: FilterFieldJson): FilterFieldJson =>
+  field.fieldName === "createdAt" ? { ...field, label: "Recebido em" } : field;
+
 /** Filter fields for reports on sales. */
 const catalogs = ["vendas", "vendasPainel", "vendasProdutos", "vendasPagamentos", "vendasVendedores"].map(
   (module): Catalog => ({
     module,
     record: PedidoSchema,
-    fields: [kind, ...orderFields],
+    fields: [kind, ...(module === "vendasPagamentos" ? orderFields.map(received) : orderFields)],
     // Without a type, the filter means orders, as in the reports.
     where: (context, { conditions = [] }) =>
       module === "vendasVendedores" || conditions.some(({ fieldName }) => fieldName === "tipo")

@@ -16,7 +16,7 @@ import type {
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { today } from "../../../src/core/money/days.ts";
@@ -617,6 +617,21 @@ it("asks for another boleto of joined debts when goods come back, and when they 
     issue();
     expect((await cancel(returned)).avisos).toEqual(again(amount));
   }
+});
+
+it("reports a deposit on the day on which it was received, and not with its older sale", async () => {
+  const id = await sell(1, 50);
+  const data = { ...order(id), createdAt: "2027-02-10T15:00:00.000Z" };
+  ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
+  await pay(id, cash(20));
+  const received = async (value: string, until: string) => {
+    const days = { fieldName: "createdAt", operator: "GTE" as const, value };
+    const conditions = [{ fieldName: "id", value: id }, days, { ...days, operator: "LTE" as const, value: until }];
+    return ((await readSource(ana, "vendasPagamentos", { conditions })) as { valor: number }[]).map(
+      ({ valor }) => valor,
+    );
+  };
+  expect([await received("2027-02-01", "2027-02-28"), await received("2027-03-01", "2027-04-01")]).toEqual([[], [20]]);
 });
 
 it("reports what went back to a card as less received by card, and not as cash", async () => {
