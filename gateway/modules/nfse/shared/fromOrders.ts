@@ -249,11 +249,12 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     if (!pessoaId) demandOneCustomer(sales);
     if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
+    const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const made = byCode(due).map((servicos) =>
       makeNote(context, {
         ...(dataCompetencia && { dataCompetencia }),
-        ...whereBefore({ servicos }, living),
+        ...whereBefore({ servicos }, [...standingOf(context, monthBefore ? [monthBefore] : []), ...living]),
         tomador,
         semTomador: !tomador?.nome,
         informacoesComplementares: { numeroPedido: purchaseOf(sales)?.orderNumber },

@@ -24,8 +24,12 @@ export function atCustomers(note: NfseJson, { cidadeCodigo }: Issuer): NfseJson 
   return { ...note, construcaoCivil: { ...note.construcaoCivil, endereco } };
 }
 
-/** The next stage of a work is where the ones before were. */
+/** The next stage of a work, or month of a contract, is where the ones before were. At the customer's it follows him when he moves. */
 export function whereBefore(stage: NfseJson, earlier: readonly NfseJson[]): NfseJson {
   const last = isOfWork(stage) ? earlier.findLast(isOfWork) : undefined;
-  return { ...stage, ...(last && { construcaoCivil: last.construcaoCivil, localPrestacao: last.localPrestacao }) };
+  if (!last) return stage;
+  const { construcaoCivil: work = {}, localPrestacao, tomador } = last;
+  const [there, home] = [work.endereco, tomador?.endereco];
+  const isHome = there?.logradouro === home?.logradouro && there?.numero === home?.numero;
+  return { ...stage, localPrestacao, construcaoCivil: { ...work, endereco: isHome ? undefined : there } };
 }
