@@ -205,3 +205,10 @@ it("a page of few records that are large is read aside", () => {
   for (let number = 0; number < 5; number++) boss.records(NfeSchema).create({ tipo: "nfce", produtos });
   expect(() => companies.store.sparing(() => boss.records(NfeSchema).list({ limit: 50 }))).toThrow(TooMuch);
 });
+
+it("lists can be read after a record that is somewhat larger than usual", () => {
+  const notes = boss.records(NfeSchema);
+  const { id = "" } = notes.create({ tipo: "nfe", numero: 77, obs: "x".repeat(3333) });
+  const read = () => [notes.get(id), ...notes.list({ match: { numero: 77 } })];
+  expect(companies.store.sparing(read)).toHaveLength(2);
+});

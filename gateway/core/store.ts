@@ -318,7 +318,7 @@ export class Store {
   }
 
   private keep(kind: string, row: number, entry: Entry, size: number): void {
-    if (size > USUAL_SIZE) this.weights.set(entry, size / USUAL_SIZE);
+    if (size > USUAL_SIZE) this.weights.set(entry, Math.round(size / USUAL_SIZE));
     this.keptSize += size;
     if (this.keptSize > MOST_KEPT) {
       this.rest();
