@@ -14,6 +14,7 @@ import {
 } from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
@@ -240,6 +241,20 @@ it("ends with a new purchase, a return or a cancelled sale, and lives again when
   } satisfies RepurchaseJson);
   await post(`/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
   expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
+});
+
+it("ends with a service that brought the same goods along", async () => {
+  const first = await sell("caio");
+  const composicao = [{ itemId: "filtro", nome: "Filtro", quantidade: 1, tipo: "PRODUTO", un: "UN" }];
+  const service = { nome: "Troca de óleo completa", valorUnitario: 90, situacao: "ATIVO", composto: true, composicao };
+  const { id: servicoId } = ana.records(ServicoSchema).create(service);
+  const pessoa = { id: "caio", nome: "Caio" };
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "os", pessoa, servicos: [{ servicoId, quantidade: 1 }] },
+  });
+  const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+  await post(`/pedidos/${pedido.id}/payments`, { payments });
+  expect(of(first)).toMatchObject([{ status: "REPURCHASE_STATUS_REPURCHASED", endedById: pedido.id }]);
 });
 
 it("asks nobody to buy what his contract brings him anyway", async () => {

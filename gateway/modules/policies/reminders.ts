@@ -77,6 +77,8 @@ interface SoldLine {
   total: number;
   days: number;
   remindAt?: string;
+  /** What a package of services brought along, such as the filter of an oil change. */
+  partIds?: string[];
 }
 
 const fromProduct = (line: PedidoProdutoJson): SoldLine => ({
@@ -98,6 +100,7 @@ const fromService = (line: PedidoServicoJson): SoldLine => ({
   total: Number(line.total ?? 0) - Number(line.descontoRateado ?? 0),
   days: Number(line.recompraDias ?? 0),
   remindAt: line.recompraEm,
+  partIds: line.composicao?.map(({ itemId = "" }) => itemId),
 });
 export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLine[] => [
   ...produtos.map(fromProduct),
@@ -144,7 +147,9 @@ export function remindOf(context: Context, order: PedidoJson): void {
       match: { customerId: pessoa.id, status: ["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_FAILED"] },
     })) {
       const again =
-        earlier.orderId === orderId ? [] : lines.filter(({ itemId }) => itemId && itemId === earlier.itemId);
+        earlier.itemId && earlier.orderId !== orderId
+          ? lines.filter(({ itemId, partIds = [] }) => [itemId, ...partIds].includes(earlier.itemId!))
+          : [];
       if (!again.length) continue;
       const machine = machineOf(context, orders(context).find(earlier.orderId!), earlier.lineId);
       if (again.some(({ id }) => isSameMachine(machine, machineOf(context, order, id))))
