@@ -184,10 +184,13 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return entry;
   }
 
-  /** Creates a record. Give an id only for sample data and for records that another one names. */
-  create(record: T, id = newId()): T {
+  /**
+   * Creates a record. Give an id only for sample data and for records that another one names. `version: false` begins no history:
+   * for records that say themselves who has made them, and when.
+   */
+  create(record: T, id = newId(), { version = true } = {}): T {
     if (this.store.get(this.kind, this.org, id)) throw invalid(`Já existe um registro com o id "${id}".`, "id");
-    return this.write(id, readMessage(this.desc, record), undefined, "CREATE");
+    return this.write(id, readMessage(this.desc, record), undefined, "CREATE", version);
   }
 
   /**

@@ -596,9 +596,13 @@ export class Store {
     if (!hasChanged && !history) return;
     const record = `${kind}\n${org}\n${id}`;
     const made = this.made.get(record) ?? 0;
-    const kept = this.run(
-      "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
-    ).get(kind, org, id, history ? 0 : made);
+    // A new record has none.
+    const kept =
+      before === undefined
+        ? undefined
+        : this.run(
+            "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
+          ).get(kind, org, id, history ? 0 : made);
     if (kept && hasChanged) {
       const state = olderState(readState(kept.state as Uint8Array | null, before), next);
       const write = this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?");

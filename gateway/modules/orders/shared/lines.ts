@@ -10,7 +10,6 @@ import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/p
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
@@ -25,7 +24,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { isMeantFor, parentOf, resolvePrices, tablesOf } from "../../products/shared/prices.ts";
+import { isMeantFor, parentOf, resolvePrices, tableNamed, tablesOf } from "../../products/shared/prices.ts";
 import { demandLimits } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
@@ -41,8 +40,7 @@ const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 function pricingIn(context: Context, order: PedidoJson): Pricing {
   const usual = salesSettings(context).precoVendaPadrao;
   const pricing = pricingOf(order, usual);
-  const { tabelaId = "" } = pricing.sale;
-  const named = tabelaId ? context.records(TabelaPrecoSchema).find(tabelaId) : undefined;
+  const named = tableNamed(context, pricing.sale.tabelaId);
   const isFree = !context.caller.user || context.can("estoque.tabela_preco.altera");
   if (!named || isFree || isMeantFor(context, named, pricing.sale)) return pricing;
   return pricingOf({ ...order, tabelaPreco: "" }, usual);

@@ -23,12 +23,16 @@ export const parentOf = (context: Context, { variation }: ProdutoJson): ProdutoJ
 
 type Sale = Omit<ResolvePrecosRequestJson, "produtos">;
 
+/** The table that a sale names, if that is no list of the products' own prices. */
+export const tableNamed = (context: Context, tabelaId = ""): TabelaPrecoJson | undefined =>
+  tabelaId && !isPriceList(tabelaId) ? context.records(TabelaPrecoSchema).find(tabelaId) : undefined;
+
 /** The price tables for a sale. If a named one was deleted, the automatic ones apply. */
 export function tablesOf(context: Context, { tabelaId, tabela, ...sale }: Sale): TabelaPrecoJson[] {
-  const tables = context.records(TabelaPrecoSchema);
-  const named = tabela ?? (tabelaId ? tables.find(tabelaId) : undefined);
+  const named = tabela ?? tableNamed(context, tabelaId);
   const lista = tabelaId && isPriceList(tabelaId) ? tabelaId : "";
-  return tabelasDaVenda(named ? [] : tables.list(), { ...buyerIn(context, sale), lista }, named);
+  const automatic = named ? [] : context.records(TabelaPrecoSchema).list();
+  return tabelasDaVenda(automatic, { ...buyerIn(context, sale), lista }, named);
 }
 
 const buyerIn = (context: Context, { clienteId = "", canal }: Sale): Buyer => ({

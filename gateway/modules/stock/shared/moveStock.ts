@@ -723,6 +723,7 @@ function post(
       userName: user?.name,
     },
     id,
+    { version: false },
   );
 }
 
