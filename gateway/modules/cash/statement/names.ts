@@ -109,9 +109,9 @@ export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>)
     return named.flatMap(({ person, told }) => (told === most ? person : []));
   });
 
-/** As banks call the ways of money, and what they invest. */
+/** As banks call themselves, the ways of money, and what they invest. */
 const BANKS_WORDS =
-  /^(pix|ted|doc|tev|tbi|transf|receb|env|pag|pgto|cred|deb|cart|compra|apl|aut|res|mais|conta|banco|\d)/;
+  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|\d.*)$/;
 
 /** Whether two texts tell the same name, be it known here or not. */
 export function isSameNameIn(one: string, other: string): boolean {
@@ -139,7 +139,7 @@ export function isOtherIn(text: string, person: string): boolean {
 /** Banks shorten names, so the first word has to do. */
 export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
-  return name.length > 2 && wordsOf(text).some((word) => word.startsWith(name));
+  return name.length > 2 && !BANKS_WORDS.test(name) && wordsOf(text).some((word) => word.startsWith(name));
 }
 
 /** Whether the text is what banks call the bill of a card, and not a purchase with one, or what it costs. */

@@ -29,7 +29,7 @@ import {
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
-import { knownPeople } from "./knownPeople.ts";
+import { knownPeople, namesSomebody } from "./knownPeople.ts";
 import type { Counterpart } from "./proposals.ts";
 import { around, NEAR, WIDE } from "./reach.ts";
 
@@ -201,7 +201,10 @@ const owedBy =
 /** One in the sender's family: that is likelier than a part of what he owes himself. */
 export const familysDebt = owedBy(({ sender }, name) => isFamilyNamedIn(sender, name));
 
-/** Whosever it is: friends pay for each other, and many lines name nobody. */
+/** Whosever it is, if the line names nobody who is known. */
+export const strangersDebt = owedBy(({ context, sender }) => !namesSomebody(context, sender));
+
+/** Whosever it is: friends pay for each other. */
 export const anybodysDebt = owedBy(() => true);
 
 /** Of more people than these a common name tells nothing. */

@@ -17,6 +17,7 @@ import {
   otherAmount,
   ownSum,
   ownTitle,
+  strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
@@ -54,6 +55,7 @@ const likely: readonly Recogniser[] = [
   theOtherWay,
   betweenAccounts,
   withNamedAccount,
+  strangersDebt,
 ];
 
 /** What it hardly is, unless nothing likelier is known. */
