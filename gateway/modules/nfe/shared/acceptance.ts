@@ -198,6 +198,7 @@ function updateProduct(
   product: ProdutoJson,
   withPrices: boolean,
   typed: NfeProdutoJson,
+  isForAll: boolean,
 ): void {
   const parent = parentOf(context, product);
   // Derived prices stay so: those from the parent product, or from the cash price.
@@ -206,7 +207,7 @@ function updateProduct(
     const isTyped = Number(typed[PRICES[member]]) > 0;
     return price > today || (isTyped && price !== today) ? price : (product[member] ?? 0);
   };
-  changeProduct(context, product.id, {
+  const changes: ProdutoJson = {
     precoUltimaCompra: (isPriceless(item) && product.precoUltimaCompra) || unitCost(item),
     situacao: "ATIVO",
     ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
@@ -222,7 +223,15 @@ function updateProduct(
       ),
       precoVendaAtacado: settled("precoVendaAtacado", item.vendaPrecoAtacado),
     }),
-  });
+  };
+  // Sizes that cost what their product does go on doing so, and not only the one that the supplier's line was linked to.
+  const shared =
+    parent && isForAll
+      ? (Object.keys(PRICES) as PriceMember[]).filter((member) => !product[member] && changes[member])
+      : [];
+  changeProduct(context, product.id, { ...changes, ...Object.fromEntries(shared.map((member) => [member, 0])) });
+  if (shared.length)
+    changeProduct(context, parent!.id, Object.fromEntries(shared.map((member) => [member, changes[member]])));
 }
 
 const PRICES = {
@@ -248,7 +257,18 @@ function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVen
       members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]),
     );
     if (members.length) changeProduct(context, product.id, produto);
+    const shared = (Object.keys(PRICES) as PriceMember[]).filter(
+      (member) => !product[member] && parent?.[member] && parent[member] === item[PRICES[member]],
+    );
+    if (shared.length)
+      changeProduct(context, parent!.id, Object.fromEntries(shared.map((member) => [member, before(member)])));
   }
+}
+
+/** The product of whose variations this item is one. */
+function familyOf(context: Context, item: NfeProdutoJson): string | undefined {
+  const product = context.records(ProdutoSchema).find(productIdOf(item));
+  return product && parentOf(context, product)?.id;
 }
 
 function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactivates: boolean): void {
@@ -301,7 +321,9 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const linked = registerMissing(context, items, natureza);
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
     checkLinks(context, linked.filter(enters), Boolean(request.reativaProdutosInativos));
-    const entered = linked.map((item) => accepted(context, item, terms));
+    const families = Map.groupBy(linked, (item) => familyOf(context, item));
+    const isForAll = (item: NfeProdutoJson) => families.get(familyOf(context, item))?.length === 1;
+    const entered = linked.map((item) => accepted(context, item, terms, isForAll(item)));
     const barcodes = giveBarcodes(context, entered.filter(enters));
     const produtos = entered.map((item) => ({ ...item, entradaCodigoBarra: barcodes.given.get(item.id!) ?? "" }));
     const kept = keepNote(
@@ -379,6 +401,7 @@ function accepted(
   context: Context,
   item: NfeProdutoJson,
   { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin, isSimples }: Terms,
+  isForAll: boolean,
 ): NfeProdutoJson {
   const { cfop, icmsCst, icmsCsosn } = entryOperation(
     context,
@@ -405,7 +428,7 @@ function accepted(
       : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;
-  updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto), entered);
+  updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto), entered, isForAll);
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
