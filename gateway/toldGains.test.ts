@@ -179,6 +179,13 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   const awaited = await write({ previsaoEntrega: new Date(Date.now() + 86_400_000).toISOString() });
   await pay(awaited, 689);
   expect(await rename(nadir, awaited, { id: friend })).toMatch("precisa de liberação");
+  // Nor by a record that bears her name for as long as it takes.
+  const people = boss.records(PersonSchema);
+  const marta = people.create({ name: "Marta Souza" });
+  const hers = await write({ pessoa: { id: marta.id }, previsaoEntrega: new Date().toISOString() });
+  await pay(hers, 689);
+  people.update(marta.id!, { ...marta, name: "Fabiana Luz" });
+  expect(await outcome(post(nadir, `/pedidos/${hers}/sincroniza-pessoa`, {}))).toMatch("precisa de liberação");
   await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X1" } }), { id: friend });
   expect(told()).toHaveLength(3);
   // Nor does her machine stand in the order of somebody else.

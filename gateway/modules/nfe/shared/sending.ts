@@ -134,7 +134,8 @@ followMessages((context, news) => {
 /** Updates sent documents from the delivery state of their e-mails. */
 export function followMailed(context: Context): void {
   const { store, orgId } = context;
-  const waiting = store.list(MAILED, orgId);
+  // A thread that reads goes on where the gateway has done this.
+  const waiting = store.readOnly ? [] : store.list(MAILED, orgId);
   if (!waiting.length) return;
   // Continue updates that were interrupted by a stop.
   for (const { id, data } of waiting) if (data.word) while (writeSome(context, id));

@@ -291,11 +291,14 @@ const wordsOf = ({ nome }: Buyer) =>
     .split(" ")
     .filter((word) => word.length > 2 && !/^(dona|seu|sra|dra|dos|das|cliente)$/.test(word));
 
-/** Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name. */
+/**
+ * Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name. A record
+ * without a number that has got another name altogether is somebody else's by now.
+ */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
-  if (was.id) return now.id === was.id;
-  if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj;
-  const [known, phone] = [new Set(wordsOf(now)), digitsOf(was.telefone)];
+  if (was.id && was.id !== now.id) return false;
+  if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj || Boolean(was.id);
+  const [known, phone] = [new Set(wordsOf(now)), was.id ? "" : digitsOf(was.telefone)];
   return (
     !was.nome || wordsOf(was).some((word) => known.has(word)) || (phone !== "" && phone === digitsOf(now.telefone))
   );
