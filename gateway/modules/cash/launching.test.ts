@@ -101,6 +101,19 @@ it.each([
   expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
 });
 
+it("a forgotten sale that is entered after its Pix was launched does not stand twice in silence", async () => {
+  const bank = makeBank();
+  await bank.says([9, 46.47, "PIX RECEBIDO"]);
+  expect(await launched(bank, 46.47)).toBe("done");
+  const sale = bank.books(6, 46.47, { source: "PEDIDO", tipoPagamento: "PIX", descricao: "Pedido nº 42: Pix" });
+  const { avisos } = await bank.says([2, -43, "TARIFA"]);
+  expect(avisos).toEqual([expect.stringContaining('"Pedido nº 42: Pix" não está no extrato')]);
+  const [line] = await bank.lines("CONCILIADO");
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 46_47]);
+  expect(movementsOfLine((await bank.lines("CONCILIADO"))[0]!)).toEqual([sale.id]);
+});
+
 it("who enters a bill whose money was launched before hears that it may be paid", async () => {
   const bank = makeBank();
   await bank.says([9, -352, "PIX ENVIADO HORTA SERRANA"], [9, -41, "TARIFA"]);

@@ -54,6 +54,11 @@ export function enteredSince(context: Context, own: MovimentoCaixaJson, told: st
       `${money(own)} de ${payment.pessoaNome}, lançados do extrato em ${onDay(line.data)}, estavam também em "${payment.descricao}". Agora contam uma vez.`,
     ];
   }
+  const nameless = namelessSince(context, own, line, told, since);
+  if (nameless)
+    return [
+      `"${nameless.descricao}" não está no extrato, mas ${money(own)} já estão lançados dele (${onDay(line.data)}). Se for o mesmo dinheiro, desfaça essa linha e lance-a de novo.`,
+    ];
   const title = debtSince(context, own, line, since);
   return title
     ? [
@@ -62,15 +67,14 @@ export function enteredSince(context: Context, own: MovimentoCaixaJson, told: st
     : [];
 }
 
-/** The payment of the line's sender that was entered after its money had been launched. */
-function paymentSince(
+/** Payments of this amount that were entered after it had been launched, and have no line of their own. */
+function paymentsSince(
   context: Context,
   { id, caixa: caixaId = "", valor }: MovimentoCaixaJson,
   line: ExtratoLancamentoJson,
-  told: string,
-): MovimentoCaixaJson | undefined {
+): MovimentoCaixaJson[] {
   const { tipoMoeda } = accountOf(context, caixaId);
-  const payments = context
+  return context
     .records(MovimentoCaixaSchema)
     .list({
       match: { valor, source: ["PEDIDO", "TITULO"] },
@@ -82,14 +86,48 @@ function paymentSince(
         !one.aReceber &&
         (one.caixa === caixaId || mayBeHere(context, one, tipoMoeda)) &&
         isEnteredAfter(one.id, id) &&
-        dayNumber(told) - dayNumber(one.createdAt) >= TOLD_DAYS &&
         !linesOf(context, one).length,
     );
+}
+
+/** Whether the payment may have a line of its own that nobody has matched yet. */
+const isAwaited = (
+  context: Context,
+  { caixa: caixaId, valor }: MovimentoCaixaJson,
+  { createdAt = "" }: MovimentoCaixaJson,
+) =>
+  lines(context).exists({
+    match: { caixaId, valor, situacao: "PENDENTE" },
+    conditions: around([createdAt], NEAR.movement, NEAR.movement, "data"),
+  });
+
+/** The one of the line's sender. */
+function paymentSince(
+  context: Context,
+  own: MovimentoCaixaJson,
+  line: ExtratoLancamentoJson,
+  told: string,
+): MovimentoCaixaJson | undefined {
+  const payments = paymentsSince(context, own, line).filter(
+    ({ createdAt }) => dayNumber(told) - dayNumber(createdAt) >= TOLD_DAYS,
+  );
   const [payment] = ofSender(context, line, payments, ({ pessoaNome }) => pessoaNome);
-  if (!payment) return undefined;
-  // It may have a line of its own that nobody has matched yet.
-  const conditions = around([payment.createdAt!], NEAR.movement, NEAR.movement, "data");
-  return lines(context).exists({ match: { caixaId, valor, situacao: "PENDENTE" }, conditions }) ? undefined : payment;
+  return payment && !isAwaited(context, own, payment) ? payment : undefined;
+}
+
+/** The only one that names nobody, such as a sale that was forgotten at the till: it may be this money. */
+function namelessSince(
+  context: Context,
+  own: MovimentoCaixaJson,
+  line: ExtratoLancamentoJson,
+  told: string,
+  since?: string,
+): MovimentoCaixaJson | undefined {
+  const [payment, ...others] = paymentsSince(context, own, line).filter(
+    ({ id, pessoaNome, createdAt }) =>
+      !pessoaNome && isEnteredAfter(id, since) && dayNumber(told) > dayNumber(createdAt),
+  );
+  return payment && !others.length && !isAwaited(context, own, payment) ? payment : undefined;
 }
 
 /** An open debt of the line's sender that was entered after its money had been launched. */
