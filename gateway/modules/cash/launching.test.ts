@@ -293,6 +293,8 @@ it("an advance that was launched before its bill or order was entered counts in 
   expect(await launched(bank, -4000)).toMatch(/4\.000,00, os R\$.500,00 .+ e os R\$.1\.500,00 .+ pagam tudo/);
   expect([await launched(bank, -4000, "SIM"), await launched(bank, 2300, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(bill), orders(ana).get(order).situacao, bank.balance()]).toEqual([true, "FECHADO", -3000_00]);
+  // Until today the account held what the bank had said.
+  expect(balanceOf(ana, bank.caixaId, startOf(ago(1)))).toBe(-1300_00);
 
   // Or in the first stage of a work.
   await bank.says([8, 500, "PIX RECEBIDO OTTO MELLO"]);

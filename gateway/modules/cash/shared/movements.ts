@@ -325,6 +325,8 @@ export function reverseMovement(
       reversesId: id,
       reverseReason: reason,
       competence,
+      // The bank has taken nothing back: the account holds what its statement says on each day.
+      ...(movement.source === "EXTRATO" && { createdAt: movement.createdAt }),
     };
     const counter = enter(context, posting, seen);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
