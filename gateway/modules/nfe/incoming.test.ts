@@ -615,7 +615,15 @@ it("a dearer line for all sizes raises the price that they share, and taking it 
   const shop = companies.as("shop.admin");
   const variations = Object.fromEntries(["P", "M"].map((size) => [size, { attributes: { Tamanho: size } }]));
   const { produto } = await ask<{ produto: ProdutoJson }>("shop", "POST", "/produtos", {
-    produto: { nome: "Vestido", un: "UN", precoCusto: 80, margemLucro: 100, valorUnitario: 160, variations },
+    produto: {
+      nome: "Vestido",
+      un: "UN",
+      precoCusto: 80,
+      margemLucro: 100,
+      valorUnitario: 160,
+      precoVendaAprazo: 176,
+      variations,
+    },
   });
   const [{ id: variationProductId }] = Object.values(produto.variations!);
   const line = { codigo: "V", produtoNomeNfe: "Vestido", un: "UN", quantidade: 12, valorUnitario: 100 };
@@ -626,11 +634,20 @@ it("a dearer line for all sizes raises the price that they share, and taking it 
   await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: id, id: item!.id, produto: linked });
   const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
   const prices = () =>
-    [produto.id!, variationProductId!].map((one) => shop.records(ProdutoSchema).get(one).valorUnitario);
+    [produto.id!, variationProductId!].map((one) => {
+      const { valorUnitario, precoVendaAprazo } = shop.records(ProdutoSchema).get(one);
+      return [valorUnitario, precoVendaAprazo];
+    });
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, ...terms });
-  expect(prices()).toEqual([200, 0]);
+  expect(prices()).toEqual([
+    [200, 220],
+    [0, 0],
+  ]);
   await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
-  expect(prices()).toEqual([160, 0]);
+  expect(prices()).toEqual([
+    [160, 176],
+    [0, 0],
+  ]);
 });
 
 it("material that a workshop has made into tables comes back as tables, unless somebody says otherwise", async () => {

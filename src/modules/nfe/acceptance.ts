@@ -4,8 +4,8 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { countText, formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
-import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
-import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
+import { fromCents, round, toCents } from "@/core/money/money";
+import { precoAprazo, precoPeloCusto, variacao } from "@/modules/products/shared/costs";
 import { isBilledBefore, lowersDebt, motivoSemEstoque, SALE_RETURN, USED_MATERIAL } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { isPriceless, stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
@@ -103,12 +103,11 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const isGiven = (item.naturezaOperacao || options.naturezaOperacao) === "Bonificação";
   const keepsPrice = (isGiven || isPriceless(item)) && today > 0;
   const precoVista = Number(item.vendaPrecoAvista) || (keepsPrice ? today : soInsumo ? 0 : Math.max(byCost, today));
-  const margemAprazo =
-    Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
+  const acrescimo = Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo;
   const precoPrazo =
     Number(item.vendaPrecoAprazo) ||
     Math.max(
-      keepsPrice ? 0 : scalePrice(precoVista, 1 + margemAprazo / 100),
+      keepsPrice ? 0 : precoAprazo(precoVista, acrescimo, { avista: today, aprazo: item.vendaPrecoAprazoAnterior }),
       Number(item.vendaPrecoAprazoAnterior ?? 0),
     );
   const seraCadastrado =

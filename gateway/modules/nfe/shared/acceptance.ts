@@ -8,8 +8,8 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
-import { lineTotal, round, scalePrice, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
-import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
+import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
+import { precoAprazo, precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
@@ -88,7 +88,8 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
       ? today
       : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota, today).preco, today);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
-  const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
+  const surcharge = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo);
+  const onCredit = product.precoVendaAprazo || parent?.precoVendaAprazo;
   return {
     ...item,
     custo: cost,
@@ -96,7 +97,10 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAvista,
     vendaPrecoAprazo:
       Number(item.vendaPrecoAprazo) ||
-      Math.max(keepsPrice ? 0 : scalePrice(vendaPrecoAvista, 1 + term / 100), product.precoVendaAprazo ?? 0),
+      Math.max(
+        keepsPrice ? 0 : precoAprazo(vendaPrecoAvista, surcharge, { avista: today, aprazo: onCredit }),
+        product.precoVendaAprazo ?? 0,
+      ),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
     vendaPrecoAvistaAnterior: today,
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,

@@ -58,6 +58,12 @@ export function calculaPrecos(inputs: PriceInputs, current: Amount = 0): Prices 
   };
 }
 
+/** The price on credit beside a new cash price: by its own surcharge, else as far above it as today. 0: the cash price holds on credit too. */
+export function precoAprazo(avista: number, acrescimo: Amount, hoje: { avista: Amount; aprazo: Amount }): number {
+  if (toNumber(acrescimo)) return scalePrice(avista, 1 + toNumber(acrescimo) / 100);
+  return toNumber(hoje.avista) ? scalePrice(toNumber(hoje.aprazo), avista / toNumber(hoje.avista)) : 0;
+}
+
 /** The sale price on top of a cost that is complete already, as incoming notes ask for it. */
 export function precoPeloCusto(
   custo: Amount,
