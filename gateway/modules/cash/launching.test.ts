@@ -308,6 +308,18 @@ it("an advance that was launched before its bill or order was entered counts in 
   expect([owedCents(orders(ana).get(work)), bank.balance()]).toEqual([1400_00, -2400_00]);
 });
 
+it("a line that was matched with the wrong debt leaves its account as the bank said on each day", async () => {
+  const bank = makeBank();
+  const [wrong, right] = ["Celso Pires", "Celina Pires"].map((name) => owe("rec", name, 333));
+  await bank.says([9, 333, "PIX RECEBIDO"]);
+  const [{ id: lancamentoId }] = await bank.lines("PENDENTE");
+  await bank.call("conciliar", { itens: [{ lancamentoId, contaId: wrong }] });
+  await bank.call("desconciliar", { lancamentoIds: [lancamentoId] });
+  await bank.call("conciliar", { itens: [{ lancamentoId, contaId: right }] });
+  expect([isPaid(wrong!), isPaid(right!), bank.balance()]).toEqual([false, true, 333_00]);
+  expect(balanceOf(ana, bank.caixaId, startOf(ago(5)))).toBe(333_00);
+});
+
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {
   const bank = makeBank();
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });

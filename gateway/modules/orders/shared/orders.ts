@@ -285,22 +285,25 @@ export function firstBuyer(context: Context, vendaId = ""): string | undefined {
 }
 
 const digitsOf = (text = "") => text.replace(/\D/g, "");
-/** The words of a name that tell people apart: not "da", and not "Dona" either. */
+/** The words of a name that tell people apart: not "da", and not "Dona" or "Consumidor final" either. */
 const wordsOf = ({ nome }: Buyer) =>
   foldWords(nome)
     .split(" ")
-    .filter((word) => word.length > 2 && !/^(dona|seu|sra|dra|dos|das|cliente)$/.test(word));
+    .filter((word) => word.length > 1 && !/^(d[aeo]s?|dona|seu|sra?|dra?|cliente|consumidor|final|balcao)$/.test(word));
 
 /**
- * Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name. A record
- * without a number that has got another name altogether is somebody else's by now.
+ * Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name, of which
+ * "Rafa" is one, too. A record without a number that has got another name altogether is somebody else's by now.
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
+  const [known, names] = [wordsOf(now), wordsOf(was)];
   if (was.id && was.id !== now.id) return false;
   if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj || Boolean(was.id);
-  const [known, phone] = [new Set(wordsOf(now)), was.id ? "" : digitsOf(was.telefone)];
+  const phone = was.id ? "" : digitsOf(was.telefone);
   return (
-    !was.nome || wordsOf(was).some((word) => known.has(word)) || (phone !== "" && phone === digitsOf(now.telefone))
+    !names.length ||
+    names.some((name) => known.some((word) => word.startsWith(name))) ||
+    (phone !== "" && phone === digitsOf(now.telefone))
   );
 }
 
