@@ -534,6 +534,21 @@ it("credit for returned goods that a customer gets in money is worth nothing mor
   expect(letter()).toBe(218.3);
 });
 
+it("a likely possibility hides no other one: an unnamed sale, or the bill that was paid with the least interest", async () => {
+  const bank = makeBank();
+  bank.books(3, 263.4, { tipoPagamento: "PIX", descricao: "Outra venda" });
+  const sale = sell(bank, "Balcão", 263.4);
+  const [much, little] = [690, 727].map((valor) =>
+    owe("pag", `Gráfica ${valor}`, valor, { vencimento: startOf(ago(9)) }),
+  );
+  await bank.says([0, 263.4, "PIX RECEBIDO GERALDO MAIA"], [0, -741.3, "INT PAG TIT BANCO 033"]);
+  const asked = async (valor: number) => (await launched(bank, valor)).split("\n");
+  expect(await asked(263.4)).toEqual([expect.stringContaining("Outra venda"), expect.stringContaining("Balcão")]);
+  expect(await asked(-741.3)).toEqual([expect.stringContaining("Gráfica 727"), expect.stringContaining("Gráfica 690")]);
+  expect([await launched(bank, -741.3, "SIM"), isPaid(little!), isPaid(much!)]).toEqual(["done", true, false]);
+  expect(orders(ana).get(sale).situacao).toBe("PENDENTE");
+});
+
 it("what a stranger has sent by mistake and gets back is neither income nor expense", async () => {
   const bank = makeBank();
   await bank.says([9, 251.5, "PIX RECEBIDO CARLA FONTES"]);
