@@ -290,7 +290,8 @@ export const isStanding = ({ reversedById, reversesId }: MovimentoCaixaJson): bo
 
 /**
  * Reverses a movement, once; both stay in the books. `turnoId` as in a posting. `competence` is given for what never
- * happened: then it has not been earned in its month either.
+ * happened: then it has not been earned in its month either. `createdAt` goes with it where the bank has given nothing back: the account
+ * holds what its statement says on each day.
  */
 export function reverseMovement(
   context: Context,
@@ -298,6 +299,7 @@ export function reverseMovement(
   reason: string,
   turnoId?: string,
   competence?: string,
+  createdAt?: string,
 ): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
@@ -325,8 +327,7 @@ export function reverseMovement(
       reversesId: id,
       reverseReason: reason,
       competence,
-      // The bank has taken nothing back: the account holds what its statement says on each day.
-      ...(movement.source === "EXTRATO" && { createdAt: movement.createdAt }),
+      createdAt,
     };
     const counter = enter(context, posting, seen);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });

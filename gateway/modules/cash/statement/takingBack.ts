@@ -14,19 +14,22 @@ import { movementsOfLine } from "../shared/statementLines.ts";
 /** The key of a movement in its document, such as the payment's id. */
 const keyOf = ({ source = "", sourceKey = "" }: MovimentoCaixaJson): string => sourceKey.slice(source.length + 1);
 
-/** Takes money back where it was booked: what it had paid is owed again, and what was only typed or launched never happened. */
-export function takeBack(context: Context, movement: MovimentoCaixaJson, reason: string): void {
-  const { id = "", source, sourceId = "", competence } = movement;
+/**
+ * Takes money back where it was booked: what it had paid is owed again, and what was only typed or launched never happened. `never`: the bank has
+ * given nothing back, since the money was somebody else's from the start.
+ */
+export function takeBack(context: Context, movement: MovimentoCaixaJson, reason: string, never = false): void {
+  const { id = "", source, sourceId = "", competence, createdAt } = movement;
   const key = keyOf(movement);
   if (source === "TITULO") {
-    cancelPayment(context, sourceId, key, reason);
+    cancelPayment(context, sourceId, key, reason, { never });
     takeBackFound(context, sourceId, reason);
   } else if (source === "PEDIDO")
     changeOrder(context, sourceId, (order) => {
       const payment = order.pagamentos?.find((one) => one.id === key);
       return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
     });
-  else reverseMovement(context, id, reason, undefined, competence);
+  else reverseMovement(context, id, reason, undefined, competence, never ? createdAt : undefined);
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
@@ -40,13 +43,13 @@ export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, it
     const { source = "", sourceId = "" } = movement;
     const isOwn = keyOf(movement).startsWith(`extrato-${id}`);
     const isCashHere = isOwn && drawerSources.some((one) => one === source);
-    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason);
+    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason, true);
     if (source === "TITULO" && sourceId !== contaId && isOwn) {
-      takeBack(context, movement, reason);
+      takeBack(context, movement, reason, true);
       for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
         if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason);
     }
-    if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason);
+    if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason, true);
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
   }
 }

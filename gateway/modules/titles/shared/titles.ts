@@ -858,13 +858,16 @@ function moveMoney(
   };
 }
 
-/** Cancels a payment with a reversing movement. With `remove`, a typed payment is also removed from the title. */
+/**
+ * Cancels a payment with a reversing movement. With `remove`, a typed payment is also removed from the title. `never`: its money was somebody
+ * else's from the start.
+ */
 export function cancelPayment(
   context: Context,
   titleId: string,
   wantedId: string,
   motivo: string,
-  { remove = false } = {},
+  { remove = false, never = false } = {},
 ): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -878,7 +881,13 @@ export function cancelPayment(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
       );
     const counter = payment.movimentoCaixaId
-      ? reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment))
+      ? reverseMovement(
+          context,
+          payment.movimentoCaixaId,
+          motivo,
+          turnOf(title, payment),
+          ...(never ? [payment.dataHora, payment.dataHora] : []),
+        )
       : undefined;
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);
@@ -896,7 +905,7 @@ export function cancelPayment(
       ...payment,
       situacao: "CANCELADO",
       motivoCancelamento: motivo,
-      canceladoEm: new Date().toISOString(),
+      canceladoEm: never ? payment.dataHora : new Date().toISOString(),
       canceladoPor: context.caller.user?.name ?? "Sistema",
     };
     // A payment of a past month stays, cancelled: its fine or discount was read there.
