@@ -1691,7 +1691,8 @@ it("whoever looks after the users hears when somebody else takes the customers a
   await take(salesman);
   expect(told()).toMatchObject([{ text: expect.stringMatching(/baixou um arquivo com o cadastro de 2\d\d pessoas/) }]);
   await post(salesman, "/reports/data", { datasource: "person" });
-  expect(told()).toHaveLength(2);
+  await post(salesman, "/pessoas/report", {});
+  expect(told()).toHaveLength(3);
   const subscribe = (email: string) =>
     post(salesman, "/report-subscriptions", {
       subscription: { reportName: "PessoasLista", email, periodicidade: "PERIODICIDADE_DIARIA", hora: 8 },
@@ -1783,6 +1784,12 @@ it("who has paid hears that the goods go to another address", async () => {
     expect.stringMatching("vai para outro endereço"),
   );
   expect(orders(boss).get(pedido.id!).events!.at(-1)).toMatchObject({ userId: "bruno" });
+  // Or wait at the counter.
+  const fetched = { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } };
+  await post(salesman, `/pedidos/${pedido.id}`, { pedido: fetched, updateMask: { paths: ["delivery"] } }, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("não vai mais para o seu endereço"),
+  );
 
   // So does whoever gets them at the address of the register, and nobody need tell a customer who can't be reached.
   const address = [{ id: "home", address: "Rua da Nádia", number: "1" }];

@@ -176,9 +176,17 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   await post(nadir, "/pedidos/mescla", { tipo: "ped", ids: [other, merged], pessoaId: friend });
   expect(told()).toHaveLength(2);
 
-  const awaited = await write({ previsaoEntrega: new Date(Date.now() + 86_400_000).toISOString() });
+  const awaited = await write({
+    previsaoEntrega: new Date(Date.now() + 86_400_000).toISOString(),
+    pessoa: { nome: "Dona Zulmira", telefone: "31988887777" },
+  });
   await pay(awaited, 689);
+  await rename(nadir, awaited, { nome: "Dona Zulmira", telefone: "31911110000" });
+  expect(mailsTo(shop.store, "31988887777").map(({ text }) => text)).toEqual([
+    expect.stringMatching("agora vão para outro telefone"),
+  ]);
   expect(await rename(nadir, awaited, { id: friend })).toMatch("precisa de liberação");
+  expect(await rename(nadir, awaited, { nome: "Fabiana", telefone: "31911110000" })).toMatch("precisa de liberação");
   // Nor by a record that bears her name for as long as it takes.
   const people = boss.records(PersonSchema);
   const marta = people.create({ name: "Marta Souza" });

@@ -7,7 +7,7 @@ import { sendMail } from "./outbox.ts";
 
 const KEEPER = "sistema.usuario.altera";
 /** Smaller files are everyday work. */
-const MANY = 200;
+export const MANY = 200;
 
 /** `what` is in the file: "o cadastro de 900 pessoas". Reports run in threads that write nothing, but mails go out from there. */
 export function tellTakenAlong(context: Context, what: string, count: number): void {
@@ -18,15 +18,15 @@ export function tellTakenAlong(context: Context, what: string, count: number): v
   tellKeepers(context, `${caller.user.name} baixou dados de ${company}`, `baixou um arquivo com ${what}`);
 }
 
-/** Reports that go on by themselves to an address of nobody who works here. */
-export function tellSentOutside(context: Context, report: string, address: string): void {
+/** Reports that go to an address of nobody who works here, now or by themselves from now on. */
+export function tellSentOutside(context: Context, report: string, address: string, done = "agendou"): void {
   const { caller } = context;
   const isOurs = members(context).some(({ email }) => email?.toLowerCase() === address.toLowerCase());
   if (!caller.user || isOurs || context.can(KEEPER)) return;
   tellKeepers(
     context,
-    `${caller.user.name} agendou um relatório para fora da empresa`,
-    `agendou o relatório "${report}" para ${address}, que não é de ninguém da equipe`,
+    `${caller.user.name} ${done} um relatório para fora da empresa`,
+    `${done} o relatório "${report}" para ${address}, que não é de ninguém da equipe`,
   );
 }
 

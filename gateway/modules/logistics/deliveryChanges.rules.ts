@@ -65,6 +65,9 @@ function tellMoved(
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
   Boolean(delivery?.address?.address || previsaoEntrega);
 
+const isForCounter = ({ delivery = {} }: PedidoJson): boolean =>
+  Boolean(delivery.pickupLocationName) || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP";
+
 /** Whether the customer's own address says nothing, because he comes for the goods. Trucks could be loaded with them all the same. */
 const staysHere = (context: Context, order: PedidoJson): boolean =>
   !order.delivery?.address?.address && isFetched(order) && !usesTrucks(context);
@@ -116,11 +119,13 @@ joinSales("deliveryChanges", {
     // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     if (staysHere(context, order) && staysHere(context, before)) return order;
-    const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
+    const [known, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
+    // The address stands beside the customer as well, and whoever comes for the goods gets them at the counter.
+    const place = isForCounter(order) && !isForCounter(before) ? "" : known;
     if (!was || place === was) return order;
     // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
     const isRenamed = before.situacao === "PENDENTE" && before.pessoa?.id && order.pessoa?.id !== before.pessoa.id;
-    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place!);
+    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place ?? "");
     const change = `Entrega mudou de ${was} para ${place || "nenhum endereço"}`;
     return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
   },

@@ -24,7 +24,7 @@ import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
 import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
 import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
-import { receiptLink } from "./links.ts";
+import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { handedOverAt } from "./shared/stages.ts";
@@ -266,9 +266,11 @@ rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
   return { pedido, jaConfirmado };
 });
 
-rule(PedidoService.method.getReceiptLink, ({ id = "" }, context) => ({
-  url: receiptLink(context, readOrder(context, id)),
-}));
+rule(PedidoService.method.getReceiptLink, ({ id = "" }, context) => {
+  const url = receiptLink(context, readOrder(context, id));
+  noteOpened(context, id);
+  return { url };
+});
 
 // --- Bestselling products
 

@@ -1,6 +1,7 @@
 /** Public links to documents, valid for as many days as the document says. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { publicAddress } from "../../core/pages.ts";
@@ -47,3 +48,13 @@ joinSales("documentLinks", {
     if (before && isOtherCustomer(before.pessoa, pessoa)) endSameLink(store, orgId, PURPOSE, id);
   },
 });
+
+const OPENED = "gateway.ReceiptLink";
+/** Notes who of the staff has read a sale's link for its customer: he could answer it himself. */
+export const noteOpened = ({ store, orgId, user }: Context, id: string): void =>
+  store.put(OPENED, orgId, { id, data: { by: user.name ?? "", at: new Date().toISOString() } });
+/** ", que Bruno abriu em 12/02/2027 13:01"; "" if nobody has. */
+export function openedBy({ store, orgId }: Context, id: string): string {
+  const { by, at } = (store.get(OPENED, orgId, id)?.data ?? {}) as { by?: string; at?: string };
+  return by ? `, que ${by} abriu em ${formatDatetime(at, "DD/MM/YYYY HH:mm")}` : "";
+}

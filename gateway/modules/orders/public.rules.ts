@@ -32,7 +32,7 @@ import { findDeal } from "../crm/shared/deals.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trySending } from "./sending.rules.ts";
-import { openDocument, openReceipt, receiptLink } from "./links.ts";
+import { openDocument, openedBy, openReceipt, receiptLink } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
 import { withReceipt } from "./shared/receipt.ts";
@@ -361,13 +361,15 @@ rule(PublicPedidoService.method.confirmReceipt, ({ confirmerName = "", ...link }
     order.id!,
     (stored) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
-      if (!jaConfirmado)
+      const isTold =
+        !jaConfirmado &&
         tellCustomer(context, stored.pessoa?.id, (company) => ({
           subject: `Recebimento confirmado em ${company}`,
           // Without the name, which anybody can type: it might be any text.
           text: `Pelo link que ${company} enviou, foi confirmado em seu nome que ${documentLabel(stored)} chegou.`,
         }));
-      return withReceipt(context, stored, { userName, url: receiptLink(context, stored) }, ", pelo link");
+      const way = `, pelo link${isTold ? "" : openedBy(context, stored.id!)}`;
+      return withReceipt(context, stored, { userName, url: receiptLink(context, stored) }, way);
     },
     { right: null },
   );

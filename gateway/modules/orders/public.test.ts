@@ -218,6 +218,10 @@ it("the first confirmation of receipt stays", async () => {
   expect(await confirm("Paulo")).toMatchObject({ jaConfirmado: true, confirmationReceipt: { userName: "Rita" } });
   const staff = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/confirma-recebimento`, { id });
   expect(staff.pedido.confirmationReceipt!.userName).toBe("Rita");
+  // Nobody can tell her, and whoever has read the link may have answered it.
+  expect(staff.pedido.events!.map(({ description }) => description)).toContainEqual(
+    expect.stringMatching(/^Recebimento confirmado por Rita, pelo link, que .* abriu em/),
+  );
   // It had not left the house, and nobody would send it any more.
   const told = ana.records(NotificationSchema).list();
   expect(told.filter(({ title }) => title?.includes("confirmou o recebimento"))).toHaveLength(1);

@@ -284,27 +284,33 @@ export function firstBuyer(context: Context, vendaId = ""): string | undefined {
   return ((closed?.data as PedidoJson | undefined) ?? order)?.pessoa?.id;
 }
 
-const digitsOf = (text = "") => text.replace(/\D/g, "");
-/** The words of a name that tell people apart: not "da", and not "Dona" or "Consumidor final" either. */
+/** The words by which people call each other: not "da", and not "Dona" or "Consumidor final" either. */
 const wordsOf = ({ nome }: Buyer) =>
   foldWords(nome)
     .split(" ")
     .filter((word) => word.length > 1 && !/^(d[aeo]s?|dona|seu|sra?|dra?|cliente|consumidor|final|balcao)$/.test(word));
 
+/** "Rafa" is Rafael. */
+const isSameWord = (one = "", other = ""): boolean => one.startsWith(other) || other.startsWith(one);
+
+/** Signs of a CPF; a CNPJ has more. */
+const PERSONS_NUMBER = 11;
+
 /**
- * Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name, of which
- * "Rafa" is one, too. A record without a number that has got another name altogether is somebody else's by now.
+ * Whether both are one: their first names agree, or all words of the shorter name stand in the longer one. Firms change theirs, and who
+ * was only typed may be found in the register by his number.
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
-  const [known, names] = [wordsOf(now), wordsOf(was)];
   if (was.id && was.id !== now.id) return false;
-  if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj || Boolean(was.id);
-  const phone = was.id ? "" : digitsOf(was.telefone);
-  return (
-    !names.length ||
-    names.some((name) => known.some((word) => word.startsWith(name))) ||
-    (phone !== "" && phone === digitsOf(now.telefone))
-  );
+  const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
+  const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
+  if (isSameNumber && (number.length > PERSONS_NUMBER || (now.id && !was.id))) return true;
+  if (number && !isSameNumber && !was.id) return false;
+  const [known, names] = [wordsOf(now), wordsOf(was)];
+  if (!names.length) return true;
+  const [shorter, longer] = known.length < names.length ? [known, names] : [names, known];
+  const isWithin = shorter.every((word) => longer.some((other) => isSameWord(word, other)));
+  return known.length > 0 && (isSameWord(known[0], names[0]) || isWithin);
 }
 
 /**
@@ -320,7 +326,9 @@ export function formerBuyer(
   if (now.id === before.id && now.nome === before.nome && now.cpfCnpj === before.cpfCnpj) return undefined;
   const versions = orders(context).versions(id);
   const then = (versions.find(({ at }) => at <= moment) ?? versions.at(-1))?.data as PedidoJson | undefined;
-  return [before, then?.pessoa ?? {}].find((was) => !isSameBuyer(now, was));
+  // Any number can be typed into the sale.
+  const found = now.id ? { ...now, cpfCnpj: personOf(context, now.id)?.cpfCnpj } : now;
+  return [then?.pessoa ?? {}, before].find((was) => !isSameBuyer(found, was));
 }
 
 // --- Closing

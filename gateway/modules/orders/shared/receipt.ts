@@ -44,7 +44,7 @@ export function withReceipt(
     tellSeller(context, delivered, {
       event: confirmedEarly,
       title: `${documentLabel(order)}: o cliente confirmou o recebimento`,
-      body: `Estava em "${order.acompanhamento?.name ?? ""}" e passou a entregue. Se ainda não saiu, volte a etapa.`,
+      body: `Confirmado por ${receipt.userName}${where}. Estava em "${order.acompanhamento?.name ?? ""}" e passou a entregue. Se ainda não saiu, volte a etapa.`,
     });
   return delivered;
 }
