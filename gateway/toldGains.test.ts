@@ -225,6 +225,25 @@ it("a letter's code that somebody has typed on an earlier day is told of, where 
   vi.useRealTimers();
 });
 
+it("a seller hears that a colleague has sold what he had offered, and the shop that customers are left without any contact", async () => {
+  const [fausto, silvano] = [hire("Fausto"), hire("Silvano")];
+  const people = boss.records(PersonSchema);
+  const [his, own] = ["Fausto", "Silvano"].map((name) =>
+    people.create({ name, tags: [{ value: "salesman" }], vendedor: { comissao: 5 } }),
+  );
+  const buyer = { pessoa: { id: people.create({ name: "Cliente dele" }).id } };
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
+  await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
+  expect(toldOf("Cliente dele comprou", "fausto")).toHaveLength(1);
+
+  for (let number = 0; number < 5; number++) {
+    const { id } = people.create({ name: `Vazio ${number}`, contacts: [{ phone: `3198888000${number}` }] });
+    await post(silvano, "/pessoas", { id, person: { contacts: [] }, updateMask: { paths: ["contacts"] } }, "PUT");
+  }
+  expect(toldOf("Silvano apagou os contatos")).toEqual(["Silvano apagou os contatos de 5 clientes hoje"]);
+});
+
 it("a new message brings no notes of others, and was read by nobody", async () => {
   const interactions = [{ authorId: "loja.admin", authorName: "loja.admin", content: "Autorizo 50 %" }];
   const message: MessageJson = { title: "Desconto", status: "STATUS_READ", interactions };

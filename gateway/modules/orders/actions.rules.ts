@@ -23,7 +23,7 @@ import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
 import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
-import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
+import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -239,10 +239,13 @@ rule(PedidoService.method.addFiles, ({ id = "", files = [], skipUpload = false }
 rule(PedidoService.method.removeFiles, ({ id = "", fileIds = [], paths = [] }, context) => ({
   pedido: changeOrder(context, id, (order) => {
     removeOwnerFiles(context, ownerOf(id), { fileIds, paths });
-    return {
-      ...order,
-      files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))),
-    };
+    const { gone = [], files } = Object.groupBy(order.files ?? [], (file) =>
+      (file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? "")) ? "gone" : "files",
+    );
+    // It may have proved something.
+    const names = gone.map(({ name, fileName }) => name || fileName).join(", ");
+    const next = { ...order, files };
+    return names ? withEvent(context, next, "PEDIDO_EVENT_TYPE_UNSPECIFIED", `Arquivo excluído: ${names}`) : next;
   }),
 }));
 

@@ -34,6 +34,7 @@ import {
   permittedTypes,
   tellPages,
   visibleTypes,
+  withEvent,
 } from "./shared/orders.ts";
 import { demandUnlocked } from "./shared/sale.ts";
 import {
@@ -326,7 +327,9 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
         demandRelease(context, whole, stored);
       if (differs(stored, next, ["pessoa"])) demandNoNoteOfCustomer(stored, notesAgainst(context, stored, next.pessoa));
-      return next;
+      return next.dataHoraEntrega && !stored.dataHoraEntrega
+        ? withEvent(context, next, "PEDIDO_EVENT_TYPE_DELIVERED", "Entrega informada")
+        : next;
     },
     { action: "UPDATE" },
   ),

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
@@ -84,6 +85,11 @@ function tellLosers(context: Context, order: PedidoJson, personIds: readonly str
   if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
 }
 
+const itemsIn = (order: PedidoJson): string[] => [
+  ...(order.produtos ?? []).map((line) => productIdOf(line)),
+  ...(order.servicos ?? []).map(({ servicoId = "" }) => servicoId),
+];
+
 const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(order)} agora são de outro vendedor`;
 
 /** Exchanges are a matter of every day, so one notice tells of all that a colleague has taken back. */
@@ -125,6 +131,29 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
   }
 }
 
+const MOST_OFFERS = 30;
+
+/**
+ * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
+ * it was.
+ */
+function tellOfOffers(context: Context, order: PedidoJson): void {
+  const sold = new Set(itemsIn(order));
+  const { pessoa = {}, vendedor } = order;
+  if (!pessoa.id) return;
+  const open = orders(context).list({
+    match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped"] },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_OFFERS,
+  });
+  for (const offer of open) {
+    const seller = offer.vendedor?.id ?? "";
+    const isSold = itemsIn(offer).some((id) => id && sold.has(id)) || offer.totalVisto?.tirado?.[seller];
+    if (seller && seller !== vendedor?.id && isSold)
+      tellLosers(context, order, [seller], `${pessoa.nome} comprou o que estava em ${documentLabel(offer)}, que é seu`);
+  }
+}
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   complete: (context, order, before) => {
@@ -143,7 +172,10 @@ joinSales("sellers", {
   },
   stored: (context, order, before) => {
     if (!context.caller.user) return;
-    if (order.situacao === "FECHADO" && before?.situacao !== "FECHADO") tellOfExchange(context, order);
+    if (order.situacao === "FECHADO" && before?.situacao !== "FECHADO") {
+      tellOfExchange(context, order);
+      tellOfOffers(context, order);
+    }
     if (!before) return;
     tellOfReturns(context, order, before);
     const seller = before.vendedor?.id ?? "";

@@ -4,8 +4,11 @@
  * first e-mail.
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { followRecords } from "../../core/records.ts";
 import { billingMail } from "./shared/contacts.ts";
@@ -31,6 +34,25 @@ const REGISTERING = 10 * 60_000;
 export const isRegistering = ({ userId, fields }: PersonJson, author: string): boolean =>
   userId === author && Date.now() - Date.parse(fields?.createdAt ?? "") < REGISTERING;
 
+const emptied = defineEvent({
+  key: "cadastros.pessoa.contatos",
+  name: "Clientes que ficaram sem contato",
+  description: "Um colega apagou todos os e-mails e telefones de vários clientes no mesmo dia",
+  group: "vendas",
+  permission: "cadastros.pessoa.exclui",
+});
+
+/** A customer without any address is as good as deleted, and one a day is a correction. */
+function tellEmptied(company: Context, userId: string, name = ""): void {
+  const user = company.users.find(userId);
+  if (!user) return;
+  const context = new Context(company.store, { orgId: company.orgId, user });
+  if (context.can("cadastros.pessoa.exclui")) return;
+  const titleOf = (count: number) =>
+    `${user.name} apagou os contatos de ${countText(count, "cliente", "clientes")} hoje`;
+  countOfDay(context, emptied, { about: "contatos", names: [name], titleOf, isUsual: true, callsFrom: 5 });
+}
+
 followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !stored) return;
   const [before, person] = [stored as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
@@ -49,6 +71,7 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const [mails, phones] = [addressesIn(person, "email"), addressesIn(person, "phone")];
   const [mail] = addressesIn(before, "email");
   const formerPhones = formerOf(before, person, "phone");
+  if (!mails.length && !phones.length && (mail || formerPhones.length)) tellEmptied(context, author.id, before.name);
   if (!mail) {
     if (mails.length) tell(addressesIn(before, "phone"), "e-mail", "passou a usar um e-mail", "SMS");
     else tell(formerPhones, "telefone", newsOf("telefone", phones), "SMS");
