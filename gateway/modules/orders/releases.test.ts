@@ -100,6 +100,8 @@ it("a price that was made for one customer is no other one's", async () => {
   expect(await sell({ nome: "Dona Marta" }, friend!)).toMatch("APPROVAL_REQUIRED");
   expect(await sell({ nome: "Dona Marta" }, marta!)).toBe("done");
   expect(await sell({}, friend!)).toBe("done");
+  const anybody = ana.records(PersonSchema).create({ name: "Consumidor final" });
+  expect(await sell({ id: anybody.id }, friend!)).toBe("done");
 });
 
 it("nor does it outlast the quote that has offered it", async () => {

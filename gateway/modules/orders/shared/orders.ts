@@ -301,12 +301,13 @@ const PERSONS_NUMBER = 11;
  * was only typed may be found in the register by his number.
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
-  if (was.id && was.id !== now.id) return false;
+  const [known, names] = [wordsOf(now), wordsOf(was)];
   const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
+  if (!names.length && !number) return true;
+  if (was.id && was.id !== now.id) return false;
   const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
   if (isSameNumber && (number.length > PERSONS_NUMBER || (now.id && !was.id))) return true;
   if (number && !isSameNumber && !was.id) return false;
-  const [known, names] = [wordsOf(now), wordsOf(was)];
   if (!names.length) return true;
   const [shorter, longer] = known.length < names.length ? [known, names] : [names, known];
   const isWithin = shorter.every((word) => longer.some((other) => isSameWord(word, other)));
