@@ -982,22 +982,34 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const { id: nfceId } = boss
     .records(NfeSchema)
     .create({ tipo: "nfce", dataHoraEmissao, pessoa: { cpfCnpj: "52998224725" } });
-  for (let sale = 0; sale < 8; sale++) {
-    const items = [{ produtoId: "grinder", quantidade: 1 }, ...produtos];
-    const order = { produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
-    const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
-    await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
-    const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
-    await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { payments });
-    boss.records(PedidoSchema).update(pedido.id!, { ...boss.records(PedidoSchema).get(pedido.id!), nfceId });
-  }
-  vi.setSystemTime(start + 8 * 86_400_000);
-  await tellWeek(boss);
-  vi.useRealTimers();
-  boss.records(DescontoSchema).remove(rule.id!);
-  const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
+  const sellLess = async () => {
+    for (let sale = 0; sale < 8; sale++) {
+      const items = [{ produtoId: "grinder", quantidade: 1 }, ...produtos];
+      const order = { produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
+      const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
+      await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
+      const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
+      await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { payments });
+      boss.records(PedidoSchema).update(pedido.id!, { ...boss.records(PedidoSchema).get(pedido.id!), nfceId });
+    }
+  };
+  await sellLess();
+  const wordAfter = async (days: number) => {
+    vi.setSystemTime(start + days * 86_400_000);
+    const now = new Date().toISOString();
+    await tellWeek(boss);
+    const words = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
+    return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
+  };
+  const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10$/m);
   expect(body).toMatch(/^Tirado de vendas .*: Gina R\$\s4\.685,20$/m);
   expect(body).toMatch(/^Gina: 8 vendas com mais de um ano de garantia/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
+  // Beside a colleague who has hardly sold anything, nobody is conspicuous.
+  await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
+  await sellLess();
+  expect(await wordAfter(16)).toBeUndefined();
+  vi.useRealTimers();
+  boss.records(DescontoSchema).remove(rule.id!);
 });

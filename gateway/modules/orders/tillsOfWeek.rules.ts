@@ -80,7 +80,7 @@ interface Till {
   guaranteed: number;
 }
 
-/** Whose part of a whole is far larger than that of all colleagues. */
+/** Whose part of a whole is far larger than that of all colleagues. Beside those who have sold hardly anything, any part would be. */
 function farMore(
   tills: ReadonlyMap<string, Till>,
   part: keyof Till,
@@ -90,9 +90,10 @@ function farMore(
   const all = (member: keyof Till) => [...tills.values()].reduce((total, till) => total + till[member], 0);
   const [parts, wholes] = [all(part), all(whole)];
   return [...tills].flatMap(([name, own]) => {
-    const usual = (parts - own[part]) / (wholes - own[whole] || Infinity);
-    const isFarMore = own[part] >= least && wholes > own[whole] && own[part] > FAR_MORE * usual * own[whole];
-    return isFarMore ? [[name, own[part]]] : [];
+    const [othersPart, othersWhole] = [parts - own[part], wholes - own[whole]];
+    const isComparable = own[whole] > 0 && FAR_MORE * othersWhole >= own[whole];
+    const isFarMore = own[part] * othersWhole > FAR_MORE * othersPart * own[whole];
+    return own[part] >= least && isComparable && isFarMore ? [[name, own[part]]] : [];
   });
 }
 
