@@ -1791,6 +1791,10 @@ it("who has paid hears that the goods go to another address", async () => {
     expect.stringMatching("não vai mais para o seu endereço"),
   );
 
+  // Nor are those that she wanted to fetch brought anywhere.
+  await post(salesman, `/pedidos/${pedido.id}`, body, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example").filter(({ text }) => text.includes("vai para outro"))).toHaveLength(2);
+
   // So does whoever gets them at the address of the register, and nobody need tell a customer who can't be reached.
   const address = [{ id: "home", address: "Rua da Nádia", number: "1" }];
   const previsaoEntrega = new Date(Date.now() + 86_400_000).toISOString();

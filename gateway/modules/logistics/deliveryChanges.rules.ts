@@ -38,7 +38,7 @@ function tellMoved(
   order: PedidoJson,
   personId: string | undefined,
   place: string,
-  { isUsual = true, what = documentLabel(order) } = {},
+  { isUsual = true, isFirst = false, what = documentLabel(order) } = {},
 ): void {
   const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
   // What somebody has typed as an address could be any sentence, in the company's name.
@@ -50,8 +50,8 @@ function tellMoved(
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
-  // Marketplaces tell no address, so somebody writes each of them. Who gets nothing complains there.
-  const isNeeded = isFromMarketplace(order);
+  // Many pay before they give their address. Marketplaces tell none at all, and who gets nothing complains there.
+  const isNeeded = isFirst || isFromMarketplace(order);
   countOfDay(context, unheard, {
     about: "",
     names: [`${what} ${where}`],
@@ -64,6 +64,13 @@ function tellMoved(
 
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
   Boolean(delivery?.address?.address || previsaoEntrega);
+
+const JUST = 10 * 60_000;
+/** Whether this user has received all of it just now, and may still be writing where it goes. */
+const isBeingSold = ({ caller }: Context, { pagamentos = [] }: PedidoJson): boolean =>
+  pagamentos.every(
+    ({ userId, createdAt = "" }) => userId === caller.user?.id && Date.now() - Date.parse(createdAt) < JUST,
+  );
 
 const isForCounter = ({ delivery = {} }: PedidoJson): boolean =>
   Boolean(delivery.pickupLocationName) || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP";
@@ -119,14 +126,16 @@ joinSales("deliveryChanges", {
     // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     if (staysHere(context, order) && staysHere(context, before)) return order;
-    const [known, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
     // The address stands beside the customer as well, and whoever comes for the goods gets them at the counter.
-    const place = isForCounter(order) && !isForCounter(before) ? "" : known;
-    if (!was || place === was) return order;
+    const hasLeft = Boolean(before.delivery?.address?.address) && !order.delivery?.address?.address;
+    const was = isForCounter(before) ? "" : placeIn(factsNow(context, before));
+    const place = isForCounter(order) || hasLeft ? "" : placeIn(factsNow(context, order));
+    const isFirst = !was && !isForCounter(before);
+    if (place === was || (isFirst && isBeingSold(context, before))) return order;
     // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
     const isRenamed = before.situacao === "PENDENTE" && before.pessoa?.id && order.pessoa?.id !== before.pessoa.id;
-    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place ?? "");
-    const change = `Entrega mudou de ${was} para ${place || "nenhum endereço"}`;
+    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, { isFirst });
+    const change = `Entrega mudou de ${was || "nenhum endereço"} para ${place || "nenhum endereço"}`;
     return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
   },
 });

@@ -36,15 +36,14 @@ const tellKeeper = (context: Context, what: string): void =>
   });
 
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const machine = machineName(before.os);
   // Of what he has paid he hears anyway.
-  if (!context.caller.user || !machine || before.pagamentos?.some(isEffective)) return;
+  if (!context.caller.user || !machineName(before.os) || before.pagamentos?.some(isEffective)) return;
   const former = formerBuyer(context, order, before, before.createdAt);
   if (!former || hasJustNamed(context, before)) return;
   const label = documentLabel(order);
   const isTold = tellCustomer(context, former.id, (company) => ({
     subject: `Sua ordem de serviço em ${company} mudou`,
-    text: `${label}, de ${machine}, agora está em nome de outra pessoa.`,
+    text: `${label}, do equipamento que você deixou, agora está em nome de outra pessoa.`,
   }));
   if (!isTold) tellKeeper(context, `${label}, de ${former.nome} para ${order.pessoa?.nome || "ninguém"}`);
 }

@@ -60,7 +60,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const context = new Context(store, { orgId: org });
   const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {
     const company = companyName(context.orgs.find(org));
-    const text = `${company} ${news} no cadastro de ${before.name}. Se não foi você quem pediu, avise a empresa agora.`;
+    // Without the name, which could be any sentence by now.
+    const text = `${company} ${news} no seu cadastro. Se não foi você quem pediu, avise a empresa agora.`;
     const subject =
       news === more(name) ? `Mais um ${name} no cadastro de ${company}` : `Seu ${name} no cadastro de ${company} mudou`;
     for (const to of new Set(all))
