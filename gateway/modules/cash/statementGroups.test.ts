@@ -447,6 +447,16 @@ it.each(["here", "in another account"])(
   },
 );
 
+it("money that goes back in parts, and then whole, finds all its lines", async () => {
+  const bank = makeBank();
+  const sourceId = newId();
+  for (const amount of [180, 130, 80]) reverseMovement(ana, bank.books(0, amount, { sourceId }).id!, "Engano");
+  const back = [50, 50, 80].map((amount): [number, number, string] => [0, -amount, "PIX ENVIADO RITA"]);
+  await bank.says([0, 180, "PIX RECEBIDO RITA"], ...back);
+  await bank.matches(await bank.suggests());
+  expect(await bank.lines("PENDENTE")).toEqual([]);
+});
+
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();
   const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));

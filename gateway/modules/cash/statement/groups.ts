@@ -183,6 +183,7 @@ type Told = readonly [line: OpenLine, pieces: readonly Piece[]];
 
 /** Open lines, of which each stands for something once. */
 class FreeLines {
+  readonly #taken = new Set<OpenLine>();
   readonly #byAmount: Map<Cents, readonly OpenLine[]>;
 
   constructor(lines: readonly OpenLine[]) {
@@ -194,7 +195,7 @@ class FreeLines {
     const distance = (line: OpenLine) =>
       Math.abs(line.day - own[0]!.day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
     return (this.#byAmount.get(total(own)) ?? [])
-      .filter((line) => !others.includes(line) && own.every((piece) => isNear(line, piece)))
+      .filter((line) => !this.#taken.has(line) && !others.includes(line) && own.every((piece) => isNear(line, piece)))
       .toSorted((a, b) => distance(a) - distance(b))[0];
   }
 
@@ -228,9 +229,12 @@ class FreeLines {
     return [];
   }
 
-  take(line: OpenLine): void {
-    const left = this.#byAmount.get(line.amount)!.filter((other) => other !== line);
-    this.#byAmount.set(line.amount, left);
+  take(told: readonly Told[]): void {
+    for (const [line] of told) this.#taken.add(line);
+  }
+
+  giveBack(told: readonly Told[]): void {
+    for (const [line] of told) this.#taken.delete(line);
   }
 }
 
@@ -256,25 +260,35 @@ function undoneIn(pieces: readonly Piece[], byId: ReadonlyMap<string, Piece>, fr
 /** Movements that were taken back, and what took them back, if the bank has lines for each way: one for each movement, or one for several. */
 function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
   const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
+  const countersOf = (own: readonly Piece[]) => own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
   const free = new FreeLines(lines);
   const done = new Set<Piece>();
   return undoneIn(pieces, byId, free).flatMap((own) => {
-    const back = own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
-    const all = [...own, ...back];
-    if (all.some((piece) => done.has(piece))) return [];
-    // Another amount for the same document, or what the customer owes in another one, such as the fee for a cancelled booking.
-    const instead = (["origin", "person"] as const).map((key) =>
-      pieces.filter((piece) => !piece.counter && !done.has(piece) && piece[key] && piece[key] === own[0]![key]),
-    );
-    const ways = [own, back].map((side) => free.toldOf(side, instead));
-    if (ways.some((way) => !way.length)) return [];
-    for (const piece of [...all, ...ways.flat().flatMap(([, stood]) => stood)]) done.add(piece);
-    return [
-      ways.flat().map(([line, stood]) => {
-        free.take(line);
-        return proposal(line, stood, confidenceOf(Math.abs(line.day - stood[0]!.day), 1));
-      }),
-    ];
+    const sides = [own, countersOf(own)];
+    if (sides.flat().some((piece) => done.has(piece))) return [];
+    const told: Told[] = [];
+    for (const side of sides) {
+      const known = new Set([...done, ...sides.flat(), ...told.flatMap(([, stood]) => stood)]);
+      // Another amount for the same document, or what the customer owes in another one, such as the fee for a cancelled booking.
+      const instead = (["origin", "person"] as const).flatMap((key) => {
+        const others = pieces.filter((piece) => !known.has(piece) && piece[key] && piece[key] === own[0]![key]);
+        const undone = others.filter(({ counter, isBack }) => counter && !isBack);
+        return [others.filter(({ counter }) => !counter), ...undone.map((one) => [one])];
+      });
+      const way = free.toldOf(side, instead);
+      if (!way.length) {
+        free.giveBack(told);
+        return [];
+      }
+      free.take(way);
+      told.push(...way);
+      // That may have gone back since, too.
+      const entered = instead.flat().filter((piece) => way.some(([, stood]) => stood.includes(piece)));
+      const back = countersOf([...new Set(entered)]);
+      if (back.length) sides.push(back);
+    }
+    for (const piece of [...sides.flat(), ...told.flatMap(([, stood]) => stood)]) done.add(piece);
+    return [told.map(([line, stood]) => proposal(line, stood, confidenceOf(Math.abs(line.day - stood[0]!.day), 1)))];
   });
 }
 
