@@ -231,11 +231,14 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   const [his, own] = ["Fausto", "Silvano"].map((name) =>
     people.create({ name, tags: [{ value: "salesman" }], vendedor: { comissao: 5 } }),
   );
-  const buyer = { pessoa: { id: people.create({ name: "Cliente dele" }).id } };
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
-  await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
-  await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
-  expect(toldOf("Cliente dele comprou", "fausto")).toHaveLength(1);
+  // Whoever buys as "Consumidor final" is mostly somebody else.
+  for (const name of ["Cliente dele", "Consumidor final"]) {
+    const buyer = { pessoa: { id: people.create({ name }).id } };
+    await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
+    await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
+  }
+  expect(toldOf("comprou o que estava em", "fausto")).toEqual([expect.stringMatching("Cliente dele")]);
 
   for (let number = 0; number < 5; number++) {
     const { id } = people.create({ name: `Vazio ${number}`, contacts: [{ phone: `3198888000${number}` }] });

@@ -2,6 +2,8 @@
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -13,7 +15,7 @@ import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { tellClaimed } from "./claimedSales.ts";
 import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
-import { earnerOf, orders, personOf, withCommissions } from "./shared/orders.ts";
+import { earnerOf, isAnybody, orders, personOf, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -131,7 +133,8 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
   }
 }
 
-const MOST_OFFERS = 30;
+/** Later on the customer buys it anew. */
+const OFFER_DAYS = 30;
 
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
@@ -140,11 +143,10 @@ const MOST_OFFERS = 30;
 function tellOfOffers(context: Context, order: PedidoJson): void {
   const sold = new Set(itemsIn(order));
   const { pessoa = {}, vendedor } = order;
-  if (!pessoa.id) return;
+  if (!pessoa.id || isAnybody(pessoa)) return;
   const open = orders(context).list({
     match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped"] },
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    limit: MOST_OFFERS,
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) }],
   });
   for (const offer of open) {
     const seller = offer.vendedor?.id ?? "";

@@ -290,6 +290,9 @@ const wordsOf = ({ nome }: Buyer) =>
     .split(" ")
     .filter((word) => word.length > 1 && !/^(d[aeo]s?|dona|seu|sra?|dra?|cliente|consumidor|final|balcao)$/.test(word));
 
+/** Whether it is a name for all whom nobody knows, or none. */
+export const isAnybody = (buyer: Buyer): boolean => !buyer.cpfCnpj && !wordsOf(buyer).length;
+
 /** "Rafa" is Rafael. */
 const isSameWord = (one = "", other = ""): boolean => one.startsWith(other) || other.startsWith(one);
 
@@ -301,13 +304,13 @@ const PERSONS_NUMBER = 11;
  * was only typed may be found in the register by his number.
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
-  const [known, names] = [wordsOf(now), wordsOf(was)];
-  const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
-  if (!names.length && !number) return true;
+  if (isAnybody(was)) return true;
   if (was.id && was.id !== now.id) return false;
+  const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
   const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
   if (isSameNumber && (number.length > PERSONS_NUMBER || (now.id && !was.id))) return true;
   if (number && !isSameNumber && !was.id) return false;
+  const [known, names] = [wordsOf(now), wordsOf(was)];
   if (!names.length) return true;
   const [shorter, longer] = known.length < names.length ? [known, names] : [names, known];
   const isWithin = shorter.every((word) => longer.some((other) => isSameWord(word, other)));
