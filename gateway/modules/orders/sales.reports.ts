@@ -43,7 +43,7 @@ const reports: ReportDefinition[] = [
     template: listLayout(
       [
         number,
-        day,
+        { ...day, title: "Vendido em" },
         customer,
         state,
         total,

@@ -25,7 +25,7 @@ import { listed, orderFilter } from "./orders.rules.ts";
 import { commissionsOf, earnsIn } from "./shared/commissions.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
-const sales = (context: Context, filter: FilterJson): Generator<PedidoJson> =>
+const sales = (context: Context, filter: FilterJson): Iterable<PedidoJson> =>
   orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter });
 
 const oneOf = (fieldName: string, values: readonly string[]): FilterConditionJson => ({
@@ -121,14 +121,36 @@ const divided = (
     comissaoValor: fromCents(sign * (commissions.get(id) ?? 0)),
   }));
 
-function bySeller(context: Context, { conditions = [], ...filter }: FilterJson) {
+/** Splits the days that a filter asks for from the rest, which finds all sales that can have something on these days. */
+function splitDays({ conditions = [], ...filter }: FilterJson): { onDay: FilterConditionJson[]; rest: FilterJson } {
+  const { onDay = [], ofSale = [] } = Object.groupBy(conditions, ({ fieldName }) =>
+    fieldName === "createdAt" ? "onDay" : "ofSale",
+  );
+  const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(onDay) };
+  return { onDay, rest: { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : [])] } };
+}
+
+/**
+ * Sales by the day on which they were closed, and their sellers earned something. By the day of entry, a contract's month,
+ * which is entered weeks before it is paid, would earn nothing in any month's report.
+ */
+function soldOn(context: Context, filter: FilterJson): PedidoJson[] {
+  const { onDay, rest } = splitDays(filter);
+  const rows = [...sales(context, rest)].map((order) => ({
+    ...order,
+    createdAt: order.dataHoraFechamento ?? order.createdAt,
+  }));
+  return applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }) as PedidoJson[];
+}
+
+function bySeller(context: Context, { conditions = [], ...filter }: FilterJson, found = sales) {
   const { seller = [], sale = [] } = Object.groupBy(conditions, ({ fieldName = "" }) =>
     fieldName.startsWith("vendedor.") ? "seller" : "sale",
   );
   const asked = { ...filter, conditions: sale };
   const earns = earnsIn(context);
   const rows = [
-    ...[...sales(context, asked)].flatMap((order) => divided(order, partsOf(order), earnedWith(order, [], earns))),
+    ...[...found(context, asked)].flatMap((order) => divided(order, partsOf(order), earnedWith(order, [], earns))),
     ...returned(context, asked, (row, back) => divided(row, partsBack(back), unearnedBy(context, back, earns), -1)),
   ];
   return applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[];
@@ -137,7 +159,7 @@ function bySeller(context: Context, { conditions = [], ...filter }: FilterJson) 
 /** All types of documents, since any of them can earn commissions. */
 defineSales(
   "vendasVendedores",
-  (context, filter) => bySeller(context, filter).map((order) => shownIn(context, order)),
+  (context, filter) => bySeller(context, filter, soldOn).map((order) => shownIn(context, order)),
   visibleSales,
 );
 
@@ -230,21 +252,17 @@ const paidBack = (context: Context, filter: FilterJson) => {
 
 /** Payments by the day on which they were received, also those of older sales, such as deposits. */
 defineSales("vendasPagamentos", (context, filter) => {
-  const { onDay = [], ofSale = [] } = Object.groupBy(filter.conditions ?? [], ({ fieldName }) =>
-    fieldName === "createdAt" ? "onDay" : "ofSale",
-  );
-  const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(onDay) };
-  const rows = [...sales(context, { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : [])] })].flatMap(
-    (order) =>
-      (order.pagamentos ?? [])
-        .filter((payment) => isEffective(payment) && !isExchange(context, payment))
-        .map((payment) => ({
-          numero: order.numero,
-          cliente: order.pessoa?.nome,
-          forma: payment.formaPagamentoNome,
-          valor: fromCents(keptCents(order, payment)),
-          createdAt: payment.createdAt,
-        })),
+  const { onDay, rest } = splitDays(filter);
+  const rows = [...sales(context, rest)].flatMap((order) =>
+    (order.pagamentos ?? [])
+      .filter((payment) => isEffective(payment) && !isExchange(context, payment))
+      .map((payment) => ({
+        numero: order.numero,
+        cliente: order.pessoa?.nome,
+        forma: payment.formaPagamentoNome,
+        valor: fromCents(keptCents(order, payment)),
+        createdAt: payment.createdAt,
+      })),
   );
   return [...applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }), ...paidBack(context, filter)];
 });

@@ -380,6 +380,25 @@ it("a report leaves the month of the sale as it was, and counts what came back o
   ]);
 });
 
+it("a report has a sale that was entered in one month and paid in the next one where it was earned", async () => {
+  const at = (day: string) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
+  at("2027-01-20");
+  const sale = await enter("lia", goods(150));
+  at("2027-02-03");
+  await pay(sale);
+  const earnedIn = async (month: string) => {
+    const conditions = [
+      { fieldName: "id", value: sale.id },
+      { fieldName: "createdAt", operator: "GTE" as const, value: `${month}-01T00:00:00-03:00` },
+      { fieldName: "createdAt", operator: "LTE" as const, value: `${month}-28T23:59:59-03:00` },
+    ];
+    return ((await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[]).map(
+      (row) => row.comissaoValor,
+    );
+  };
+  expect([await earnedIn("2027-01"), await earnedIn("2027-02")]).toEqual([[], [4.5]]);
+});
+
 it("gives everybody what he has earned, whatever happens in whatever order", async () => {
   const people = Object.keys(rates);
   const at = <T>(list: readonly T[], place: number): T => {

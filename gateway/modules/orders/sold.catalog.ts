@@ -14,16 +14,20 @@ const kind: FilterFieldJson = {
   values: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo, plural }) => ({ value: tipo, label: plural })),
 };
 
-/** Payments are asked for by their own day. */
-const received = (field: FilterFieldJson): FilterFieldJson =>
-  field.fieldName === "createdAt" ? { ...field, label: "Recebido em" } : field;
+/** Payments are asked for by their own day, and what sellers have earned by that of the sale's closing. */
+const days: Record<string, string> = { vendasPagamentos: "Recebido em", vendasVendedores: "Vendido em" };
 
 /** Filter fields for reports on sales. */
 const catalogs = ["vendas", "vendasPainel", "vendasProdutos", "vendasPagamentos", "vendasVendedores"].map(
   (module): Catalog => ({
     module,
     record: PedidoSchema,
-    fields: [kind, ...(module === "vendasPagamentos" ? orderFields.map(received) : orderFields)],
+    fields: [
+      kind,
+      ...orderFields.map((field) =>
+        field.fieldName === "createdAt" ? { ...field, label: days[module] ?? field.label } : field,
+      ),
+    ],
     // Without a type, the filter means orders, as in the reports.
     where: (context, { conditions = [] }) =>
       module === "vendasVendedores" || conditions.some(({ fieldName }) => fieldName === "tipo")
