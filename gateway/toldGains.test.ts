@@ -247,6 +247,16 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   expect(toldOf("Silvano apagou os contatos")).toEqual(["Silvano apagou os contatos de 5 clientes hoje"]);
 });
 
+it("paid goods that were taken along, and wait for their customer again, are told of", async () => {
+  const teobaldo = hire("Teobaldo");
+  const order = async (by: Context, pedido: PedidoJson, id: string) =>
+    void (await post(by, `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }, "PUT"));
+  const id = await sell(boss, { pessoa: { nome: "Fabiana" } });
+  await order(boss, { dataHoraEntrega: new Date().toISOString() }, id);
+  await order(teobaldo, { dataHoraEntrega: null } as unknown as PedidoJson, id);
+  expect(toldOf("Teobaldo")).toEqual(["Teobaldo fez 1 venda já entregue esperar pelo cliente hoje"]);
+});
+
 it("a new message brings no notes of others, and was read by nobody", async () => {
   const interactions = [{ authorId: "loja.admin", authorName: "loja.admin", content: "Autorizo 50 %" }];
   const message: MessageJson = { title: "Desconto", status: "STATUS_READ", interactions };

@@ -3,6 +3,7 @@ import { setImmediate as breath } from "node:timers/promises";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -13,6 +14,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { Content } from "../../core/content.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
@@ -73,6 +75,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   demandRecipient(request);
   for (const note of chosen) demandXml(context, note);
+  tellTakenAlong(context, `${countText(chosen.length, "nota", "notas")} e os seus clientes`, chosen.length);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfe",
