@@ -1,4 +1,5 @@
 /** Who may read the company's customers may also take them along: whoever looks after its users hears of it by mail. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { companyName } from "../../src/core/config/companyName.ts";
 import { isWithinPace } from "./access/attempts.ts";
 import { Context } from "./context.ts";
@@ -18,10 +19,11 @@ export function tellTakenAlong(context: Context, what: string, count: number): v
   tellKeepers(context, `${caller.user.name} baixou dados de ${company}`, `baixou um arquivo com ${what}`);
 }
 
-/** Reports that go to an address of nobody who works here, now or by themselves from now on. */
+/** Reports that go to an address of nobody who works here, nor the accountant's, now or by themselves from now on. */
 export function tellSentOutside(context: Context, report: string, address: string, done = "agendou"): void {
-  const { caller } = context;
-  const isOurs = members(context).some(({ email }) => email?.toLowerCase() === address.toLowerCase());
+  const { caller, orgId } = context;
+  const accountant = context.records(ConfigSchema).find(orgId)?.dfe?.contador ?? {};
+  const isOurs = [accountant, ...members(context)].some(({ email }) => email?.toLowerCase() === address.toLowerCase());
   if (!caller.user || isOurs || context.can(KEEPER)) return;
   tellKeepers(
     context,
