@@ -94,6 +94,20 @@ function isStillToCome(context: Context, line: LineJson, balance: number): boole
   return line.quantidade === 0 && balance < 0 && !hasBatchControl && !hasSerialControl;
 }
 
+/** Goods that are ordered for somebody are seldom sold: further back, nobody waits for them. */
+const MOST_SALES = 100;
+
+/** The sales that have taken the product from the location last. */
+function latestSales(context: Context, estoqueId: string, line: LineJson): string[] {
+  const movements = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId: productIdOf(line), tipo: "SAIDA", origem: "VENDA", estoqueId },
+    conditions: [{ fieldName: "createdAt", operator: "LTE", value: momentOf(line) }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_SALES,
+  });
+  return [...new Set(movements.map(({ origemId = "" }) => origemId))];
+}
+
 /**
  * Goods of open orders that belong to what is expected beside the balance: those that were counted along, as marked orders say, or those
  * that have not come yet, such as a part that is ordered for one car.
@@ -107,7 +121,7 @@ export function heldForOrders(
   const isToCome = isStillToCome(context, line, balance);
   const moment = momentOf(line);
   const held = isToCome
-    ? [...mayBeThere(context, moment, moment)]
+    ? [...mayBeThere(context, moment, moment, { ids: latestSales(context, estoqueId, line) })]
     : pedidosNoLocal.flatMap((id) => context.records(PedidoSchema).find(id) ?? []);
   const sum = held.reduce(
     (total, order) => round(total + heldFor(context, order, line, movementsOf(context, estoqueId, order)), 6),
@@ -171,21 +185,22 @@ function shippedSince(context: Context, moment: string): string[] {
 
 /**
  * Open sales, and those that were closed, paid in advance or shipped while goods may still have lain there. `promisedBy`: what a sale has that was
- * paid before it was handed over.
+ * paid before it was handed over. `ids`: only these are looked at.
  */
 function* mayBeThere(
   context: Context,
   since: string,
   until: string,
-  promisedBy: readonly string[] = ["previsaoEntrega"],
+  { promisedBy = ["previsaoEntrega"], ids }: { promisedBy?: readonly string[]; ids?: string[] } = {},
 ): Generator<PedidoJson> {
+  if (ids && !ids.length) return;
   const orders = context.records(PedidoSchema);
   const closed = (from: string) => ({ fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from });
   const written = { fieldName: "createdAt", operator: "LTE" as const, value: until };
   const recently = new Date(Date.parse(until) - RECENTLY).toISOString();
   const seen = new Set<string>();
   const leftAt = handedOver(context);
-  const shipped = shippedSince(context, recently);
+  const shipped = shippedSince(context, recently).filter((id) => !ids || ids.includes(id));
   for (const query of [
     { match: { situacao: "PENDENTE" }, conditions: [written] },
     { match: { situacao: "FECHADO" }, conditions: [written, closed(since)] },
@@ -196,7 +211,7 @@ function* mayBeThere(
     })),
     ...(shipped.length ? [{ ids: shipped, match: { situacao: "FECHADO" }, conditions: [written] }] : []),
   ])
-    for (const order of orders.iterate(query)) {
+    for (const order of orders.iterate({ ids, ...query })) {
       if (seen.has(order.id!) || documentType(order.tipo).isOffer) continue;
       // What guests have at their table is eaten, though they pay later.
       if (order.consumptionControl?.number) continue;
@@ -240,7 +255,7 @@ export function openOrdersOf(
   const found: PedidoEmAbertoJson[] = [];
   // What the store has sold may wait for its buyer, or be with the post: whoever counts sees which.
   const promisedBy = ["previsaoEntrega", "delivery.deliveryMethod"];
-  const told = [...mayBeThere(context, since, new Date().toISOString(), promisedBy)];
+  const told = [...mayBeThere(context, since, new Date().toISOString(), { promisedBy })];
   const known = new Set(told.map(({ id }) => id));
   const tooMany = new Set([...surplus].flatMap(([line, more]) => (more > 0 ? productIdOf(line) : [])));
   const others = [...mayWaitForTruck(context, since, tooMany)].filter(({ id }) => !known.has(id));
