@@ -1493,7 +1493,7 @@ it("and of a down payment that goes to somebody else's purchase, of which its pa
   expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(1);
   const body = { pedido: { pessoa: { id: friend!.id } }, updateMask: { paths: ["pessoa"] } };
   await post(makeCashier("petra"), `/pedidos/${pedido.id}`, body, "PUT");
-  expect(toldOf("petra")).toMatchObject([{ title: expect.stringMatching("300,00") }]);
+  expect(inboxOf(boss, "loja.admin").at(-1)?.body).toMatch("de Alice Moura para Fabio Moura");
   expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(2);
 
   // Nor does it help that the sale closes with what leaves it.
@@ -1838,7 +1838,7 @@ it("who has paid hears that the goods go to another address", async () => {
   );
   await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
-    "Bruno mudou o endereço de 1 entrega paga hoje",
+    "Bruno mudou 1 vez o endereço de entregas pagas hoje",
   );
   // A mailbox that he has typed for her himself may be his own.
   const carmem = { name: "Carmem", contacts: [{ id: "1", email: "carmem@x.example" }] };
@@ -1849,7 +1849,7 @@ it("who has paid hears that the goods go to another address", async () => {
   for (const { id: buyer } of [hers, dora])
     await post(salesman, `/pedidos/${await order({ id: buyer, endEndereco: "Rua dela" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
-    "Bruno mudou o endereço de 3 entregas pagas hoje",
+    "Bruno mudou 3 vezes o endereço de entregas pagas hoje",
   );
 
   // Nor does a link to pay go to another mailbox without her knowledge.

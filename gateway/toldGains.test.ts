@@ -141,7 +141,7 @@ it("what somebody has paid of a colleague's sale stays his, also in the minute a
         pedido: { tipo: "ped", pessoa: { id: zica }, produtos: [{ produtoId: "grinder", quantidade: 1 }] },
       })
     ).pedido.id;
-  const told = () => inboxOf(boss, "loja.admin").filter(({ body = "" }) => body.includes("o que Zica pagou passou a"));
+  const told = () => inboxOf(boss, "loja.admin").filter(({ body = "" }) => body.includes("de Zica para Amigo"));
   // Her own slip, corrected at once.
   const slip = await write(eva);
   await pay(slip);
@@ -166,8 +166,7 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
     post(nadir, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
   const rename = (by: Context, id: string, pessoa: object) =>
     outcome(post(by, `/pedidos/${id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }, "PUT"));
-  const told = () =>
-    inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => body.match(/[^\n]*Zulmira (pagou|para).*/g) ?? []);
+  const told = () => inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => body.match(/Zulmira para/g) ?? []);
   const [step, merged, other] = [await write(), await write(), await write({ pessoa: { id: friend } })];
   for (const id of [step, merged]) await pay(id, 400);
   await rename(nadir, step, { nome: "Zulmira Fabiana" });
@@ -185,8 +184,8 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   expect(mailsTo(shop.store, "31988887777").map(({ text }) => text)).toEqual([
     expect.stringMatching("agora vão para outro telefone"),
   ]);
-  expect(await rename(nadir, awaited, { id: friend })).toMatch("precisa de liberação");
-  expect(await rename(nadir, awaited, { nome: "Fabiana", telefone: "31911110000" })).toMatch("precisa de liberação");
+  await rename(nadir, awaited, { id: friend });
+  expect(told()).toHaveLength(3);
   // Nor by a record that bears her name for as long as it takes.
   const people = boss.records(PersonSchema);
   const marta = people.create({ name: "Marta Souza" });
@@ -194,16 +193,19 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   await pay(hers, 689);
   people.update(marta.id!, { ...marta, name: "Fabiana Luz" });
   expect(await outcome(post(nadir, `/pedidos/${hers}/sincroniza-pessoa`, {}))).toMatch("precisa de liberação");
-  await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X1" } }), { id: friend });
-  expect(told()).toHaveLength(3);
+  await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X-1001" } }), { id: friend });
+  expect(told()).toHaveLength(4);
   // Nor does her machine stand in the order of somebody else.
-  await write({ tipo: "os", os: { numeroSerie: "X2" } });
+  for (const numeroSerie of ["X-1002", "S/N"]) await write({ tipo: "os", os: { numeroSerie } });
   const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("raul"), "/pedidos", {
-    pedido: { tipo: "os", pessoa: { id: friend }, os: { numeroSerie: "x2" } },
+    pedido: { tipo: "os", pessoa: { id: friend }, os: { numeroSerie: "x1002" } },
+  });
+  await post(shop.as("raul"), "/pedidos", {
+    pedido: { tipo: "os", pessoa: { id: friend }, os: { numeroSerie: "S/N" } },
   });
   forbid();
   expect(inboxOf(boss, "loja.admin").at(-1)?.body).toMatch(
-    `Nº ${pedido.numero}, de Fabiana Luz, tem x2, de Dona Zulmira`,
+    `Nº ${pedido.numero}, de Fabiana Luz: x1002 já está aqui em nome de Dona Zulmira`,
   );
 });
 

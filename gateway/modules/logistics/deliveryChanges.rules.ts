@@ -40,21 +40,20 @@ function tellMoved(
   place: string,
   { isUsual = true, isFirst = false, what = documentLabel(order) } = {},
 ): void {
-  const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
   // What somebody has typed as an address could be any sentence, in the company's name.
   const news = (company: string) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
-    text: `${what} agora ${place ? "vai para outro endereço" : where}.`,
+    text: `${what} agora ${place ? "vai para outro endereço" : "não vai mais para o seu endereço"}.`,
   });
   const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order).email });
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
-    `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
+    `${context.user.name} mudou ${countText(count, "vez", "vezes")} o endereço de entregas pagas hoje`;
   // Many pay before they give their address. Marketplaces tell none at all, and who gets nothing complains there.
   const isNeeded = isFirst || isFromMarketplace(order);
   countOfDay(context, unheard, {
     about: "",
-    names: [`${what} ${where}`],
+    names: [`${what} ${place ? `vai para ${place}` : "não vai mais para o endereço do cliente"}`],
     titleOf,
     isUsual: isUsual || isNeeded,
     ...(isNeeded && { callsFrom: Infinity }),

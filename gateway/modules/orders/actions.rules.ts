@@ -3,10 +3,15 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import {
+  documentLabel,
+  documentPath,
+  documentType,
+  documentTypes,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { DISCOUNT_RIGHT, PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -26,7 +31,9 @@ import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
 import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
+import { letOff } from "./offPrices.ts";
 import { stepsOf } from "./shared/joining.ts";
+import { tellTakenBack } from "./shared/takenBack.ts";
 import { handedOverAt } from "./shared/stages.ts";
 
 /** Goods that a count had found before their sale was cancelled are not in stock twice. */
@@ -113,14 +120,18 @@ const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson):
     { right: null },
   );
 
-/** What somebody had agreed to ends with the offer, unless whoever takes it up may agree to it himself. */
-const withoutRelease = (context: Context, { id = "" }: PedidoJson): PedidoJson =>
-  changeOrder(
-    context,
-    id,
-    (order) => (order.liberacao?.userId && !context.can(DISCOUNT_RIGHT) ? { ...order, liberacao: undefined } : order),
-    { right: null },
-  );
+/**
+ * Customers come a day late, and get what they were promised. But most offers are taken up by nobody, and their prices could be used for
+ * others: whoever may agree to them reads it.
+ */
+function tellLate(context: Context, quote: PedidoJson, order: PedidoJson): void {
+  tellTakenBack(context, {
+    what: `${documentLabel(order)} de ${order.pessoa?.nome || "ninguém"}: preço antigo do ${documentLabel(quote)}, de ${dayText(dayOf(quote.createdAt!))}`,
+    amount: letOff({ ...order, liberacao: undefined }),
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
 
 rule(
   PedidoService.method.generateFromOrcamento,
@@ -164,10 +175,8 @@ rule(
       );
       const offered = isPromised(quote)
         ? agreedIn(context, quote, made)
-        : withoutRelease(
-            context,
-            changeSale(context, made.id!, (order) => orderedNow(order), undefined, null),
-          );
+        : changeSale(context, made.id!, (order) => orderedNow(order), undefined, null);
+      if (quote.liberacao?.userId && !isPromised(quote)) tellLate(context, quote, offered);
       const created = withFiles(context, quote, offered);
       changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });
       return created;

@@ -2,38 +2,17 @@
  * Whoever shows a repair's order takes the machine home: where it comes to stand in another customer's name, the one who has left
  * it hears of that. If there is no address that is surely his, whoever releases refunds does.
  */
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { countText } from "../../../src/core/format/numbers.ts";
+import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { plateOf } from "../../../src/core/format/text.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { countOfDay } from "../../core/dayNotices.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
+import { tellOtherName } from "./otherNames.ts";
 import { hasJustNamed } from "./postings.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { machineName } from "./shared/machines.ts";
 import { formerBuyer, isSameBuyer, orders } from "./shared/orders.ts";
-
-const event = defineEvent({
-  key: "vendas.os.cliente",
-  name: "Equipamentos de clientes em nome de outros",
-  description:
-    "Um colega trocou o cliente de ordens de serviço, ou pôs o equipamento em outra, e quem o deixou não pôde ser avisado",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
-
-/** Insurers and firms often pay in a customer's place. */
-const tellKeeper = (context: Context, what: string): void =>
-  countOfDay(context, event, {
-    about: "equipamentos",
-    names: [what],
-    titleOf: (count) =>
-      `${countText(count, "equipamento de cliente ficou", "equipamentos de clientes ficaram")} em nome de outro`,
-    isUsual: true,
-    callsFrom: 1,
-  });
 
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
   // Of what he has paid he hears anyway.
@@ -45,22 +24,30 @@ function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): voi
     subject: `Sua ordem de serviço em ${company} mudou`,
     text: `${label}, do equipamento que você deixou, agora está em nome de outra pessoa.`,
   }));
-  if (!isTold) tellKeeper(context, `${label}, de ${former.nome} para ${order.pessoa?.nome || "ninguém"}`);
+  if (!isTold) tellOtherName(context, `${label}, de ${former.nome} para ${order.pessoa?.nome || "ninguém"}`);
 }
 
-/** A machine is known by its serial number: one that waits here for its owner stands in nobody else's order. */
+/** What tells one machine from all others. Where it has no number, people write "S/N" or "000". */
+const numbersOf = ({ numeroSerie, chassi }: OrdemServicoJson = {}): string[] =>
+  [numeroSerie, chassi].map(plateOf).filter((number) => number.length > 3 && /[1-9]/.test(number));
+
+/** A machine that waits here for its owner stands in nobody else's order. */
 function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
-  const { numeroSerie } = order.os ?? {};
-  if (!context.caller.user || !numeroSerie || numeroSerie === before?.os?.numeroSerie) return;
-  const match = { tipo: "os", situacao: "PENDENTE", "os.numeroSerie": numeroSerie };
-  const other = orders(context)
-    .list({ match })
-    .find(({ id, pessoa }) => id !== order.id && pessoa?.nome && !isSameBuyer(order.pessoa ?? {}, pessoa));
-  if (other)
-    tellKeeper(
-      context,
-      `${documentLabel(order)}, de ${order.pessoa?.nome || "ninguém"}, tem ${machineName(order.os)}, de ${other.pessoa!.nome}`,
-    );
+  const known = numbersOf(before?.os);
+  const numbers = numbersOf(order.os).filter((number) => !known.includes(number));
+  if (!context.caller.user || !numbers.length) return;
+  const match = { tipo: "os", situacao: "PENDENTE" };
+  for (const { id, os, pessoa } of orders(context).parts(["id", "os", "pessoa"], { match }))
+    if (
+      id !== order.id &&
+      pessoa?.nome &&
+      numbersOf(os).some((number) => numbers.includes(number)) &&
+      !isSameBuyer(order.pessoa ?? {}, pessoa)
+    )
+      return tellOtherName(
+        context,
+        `${documentLabel(order)}, de ${order.pessoa?.nome || "ninguém"}: ${machineName(order.os)} já está aqui em nome de ${pessoa.nome}`,
+      );
 }
 
 joinSales("machines", {

@@ -28,6 +28,7 @@ import { leastFor, SOME_CENTS } from "../forecourt/shared/fuels.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { goodsIn, itemOfPart, listPrice, usualParts } from "./shared/lines.ts";
+import { machineName } from "./shared/machines.ts";
 import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -203,9 +204,11 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
 }
 
 /**
- * What the notes on a sale and on its services name that is dearer than all in it. They may as well speak of another purchase.
+ * What the notes on a sale and on its services name that is dearer than all in it. They may as well speak of another purchase, and
+ * those of a repair speak of the customer's machine.
  */
 export function namedInNotes(context: Context, order: PedidoJson): Cents {
+  if (machineName(order.os)) return 0;
   const notes = [order.obs, ...(order.servicos ?? []).flatMap(({ obs, observacao }) => [obs, observacao])];
   const text = notes.filter(Boolean).join("; ");
   const dearest = Math.max(0, ...soldLines(order).map((line) => Number(line.valorUnitarioOriginal ?? 0)));

@@ -43,7 +43,8 @@ import {
   titles,
   type TitleLine,
 } from "../titles/shared/titles.ts";
-import { AT_ONCE, hasJustReceived } from "./releases.ts";
+import { tellOtherName } from "./otherNames.ts";
+import { AT_ONCE, hasJustReceived, isAwaited } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
 import { isPaidByStages } from "./shared/notedSales.ts";
@@ -376,11 +377,14 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
   });
   const isTold = tellCustomer(context, payer.id, newsOf, { guestMail });
-  const isReleased = before.situacao === "FECHADO" && !hasJustReceived(context, before);
-  if (isReleased || (isTold && !former)) return;
-  const change = former ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
+  const isClosed = before.situacao === "FECHADO";
+  // Whoever was called by a name alone, and has his goods, may need another one on his note.
+  const hasAll = isClosed && !payer.id && !payer.cpfCnpj && (before.dataHoraEntrega || !isAwaited(context, before));
+  const isReleased = isClosed && Boolean(payer.id || payer.cpfCnpj) && !hasJustReceived(context, before);
+  if (hasAll || isReleased || (isTold && !former)) return;
+  if (former) return tellOtherName(context, `${label}, de ${payer.nome} para ${order.pessoa?.nome || "ninguém"}`);
   tellTakenBack(context, {
-    what: `${label}: o que ${payer.nome} pagou ${change}`,
+    what: `${label}: o que ${payer.nome} pagou não paga mais ${items}`,
     amount,
     actionUrl: documentPath(order),
     isUsual: true,

@@ -367,7 +367,7 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
  * Whether the goods are yet to be fetched or brought. Where trucks are loaded they may be, whatever is written about their delivery,
  * unless they were sold at the till.
  */
-const isAwaited = (context: Context, order: PedidoJson): boolean => {
+export const isAwaited = (context: Context, order: PedidoJson): boolean => {
   const { acompanhamento, delivery, deviceInfo, os, previsaoEntrega } = order;
   return (
     Boolean(machineName(os)) ||
@@ -403,9 +403,8 @@ const isCorrected = (context: Context, order: PedidoJson, before: PedidoJson): b
 function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJson): void {
   if (!context.caller.user || !wasClosed(before)) return;
   const former = formerBuyer(context, order, before, before.dataHoraFechamento ?? before.primeiroFechamento);
-  // Whoever was called by a name alone, and has his goods, may need another one on his note.
-  const hasAll = !former?.id && !former?.cpfCnpj && (before.dataHoraEntrega || !isAwaited(context, before));
-  if (!former || hasAll) return;
+  // "Dona Zica" is found in the register one day, and somebody hears of that.
+  if (!former?.id && !former?.cpfCnpj) return;
   if (isCorrected(context, order, before)) return;
   const { id: nextId = "", nome = "" } = order.pessoa ?? {};
   // Whoever agrees reads for whom, and to nobody else.

@@ -287,7 +287,7 @@ export function firstBuyer(context: Context, vendaId = ""): string | undefined {
 /** The words by which people call each other: not "da", and not "Dona" or "Consumidor final" either. */
 const wordsOf = ({ nome }: Buyer) =>
   foldWords(nome)
-    .split(" ")
+    .split(/[^\p{L}\d]+/u)
     .filter((word) => word.length > 1 && !/^(d[aeo]s?|dona|seu|sra?|dra?|cliente|consumidor|final|balcao)$/.test(word));
 
 /** Whether it is a name for all whom nobody knows, or none. */
