@@ -13,7 +13,7 @@ import { BRAZIL } from "./document.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { notedElsewhere } from "./shared/orders.ts";
-import { isEvent, lacksPlace } from "./shared/works.ts";
+import { hasPlace, isEvent, lacksPlace } from "./shared/works.ts";
 import { goneProfiles, missingRates } from "./taxes.ts";
 
 function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (string | false)[] {
@@ -139,7 +139,7 @@ function groupFaults(note: NfseJson): (string | false)[] {
     lacksPlace(note)
       ? 'Onde é a obra? No endereço do cliente: escolha a cidade dele em "Tributação e local do serviço". Em outro: informe o código (CNO), o CIB ou o endereço em "Obra, evento e pedágio".'
       : Boolean(work.inscricaoImobiliaria) &&
-        !(work.codigoObra || work.cib || work.endereco?.logradouro) &&
+        !hasPlace(work) &&
         "A obra precisa do código (CNO), do CIB ou do endereço.",
     Boolean(
       isEvent(note.servicos?.[0]?.codigoTributacaoNacional) ||

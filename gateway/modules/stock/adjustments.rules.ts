@@ -526,11 +526,9 @@ function meantBy(context: Context, line: StockLine, lines: readonly StockLine[])
   const products = context.records(ProdutoSchema);
   const parentOf = (one: StockLine) => products.find(productIdOf(one))?.variation?.parentId;
   const parentId = parentOf(line);
-  return !parentId || lines.some((one) => one !== line && parentOf(one) === parentId)
-    ? [line]
-    : products
-        .list({ match: { "variation.parentId": parentId } })
-        .map(({ id }) => ({ ...line, variationProductId: id }));
+  if (!parentId || lines.some((one) => one !== line && parentOf(one) === parentId)) return [line];
+  const family = Object.values(products.find(parentId)?.variations ?? {}).map(({ id }) => id);
+  return [...new Set([productIdOf(line), ...family])].map((id) => ({ ...line, variationProductId: id }));
 }
 
 /** The count since the note was issued that has found about as much too many as it brings: its goods lay there already. */

@@ -10,7 +10,7 @@ export const isEvent = (nationalCode = ""): boolean => nationalCode.startsWith("
 
 const isOfWork = ({ servicos: [first] = [] }: NfseJson): boolean => isWork(first?.codigoTributacaoNacional);
 
-const hasPlace = ({ codigoObra, cib, endereco }: NonNullable<NfseJson["construcaoCivil"]>): boolean =>
+export const hasPlace = ({ codigoObra, cib, endereco }: NonNullable<NfseJson["construcaoCivil"]>): boolean =>
   Boolean(codigoObra || cib || endereco?.logradouro);
 
 export const lacksPlace = (note: NfseJson): boolean => isOfWork(note) && !hasPlace(note.construcaoCivil ?? {});
