@@ -207,7 +207,7 @@ export function spendLetter(
         usuario === user?.name && Number(valorUtilizado) > 0 && createdAt < startOf(today()),
     );
     if (isOwn || (isKnown && !isTold))
-      tellOfDay(context, ownUses, "pagos com cartas de crédito cujo código já conhecia", {
+      tellOfDay(context, ownUses, "pagos com cartas de crédito de código já conhecido", {
         what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,
         amount,
         actionUrl: `/cartas-credito?id=${letter.id}`,
