@@ -256,7 +256,7 @@ it("paid goods that were taken along, and wait for their customer again, are tol
   const id = await sell(boss, { pessoa: { nome: "Fabiana" } });
   await order(boss, { dataHoraEntrega: new Date().toISOString() }, id);
   await order(teobaldo, { dataHoraEntrega: null } as unknown as PedidoJson, id);
-  expect(toldOf("Teobaldo")).toEqual(["Teobaldo fez 1 venda já entregue esperar pelo cliente hoje"]);
+  expect(toldOf("Teobaldo")).toEqual(["Teobaldo deixou 1 venda já entregue à espera do cliente hoje"]);
 });
 
 it("a new message brings no notes of others, and was read by nobody", async () => {

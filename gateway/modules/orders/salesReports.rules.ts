@@ -127,7 +127,9 @@ function splitDays({ conditions = [], ...filter }: FilterJson): { onDay: FilterC
     fieldName === "createdAt" ? "onDay" : "ofSale",
   );
   const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(onDay) };
-  return { onDay, rest: { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : [])] } };
+  // Nothing is paid before it is entered.
+  const until = onDay.filter(({ operator, not }) => operator?.startsWith("L") && !not);
+  return { onDay, rest: { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : []), ...until] } };
 }
 
 /**
