@@ -127,6 +127,18 @@ it("finds what several customers have paid in one transfer, among other receipts
   expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2025_00, 0]);
 });
 
+it("finds what somebody has paid for her friends too, though others come to the same sum", async () => {
+  const bank = makeBank();
+  const friends = ["Ana Freitas", "Bete Lacerda", "Carla Nunes", "Iris Campos"];
+  const [own] = [62, 33, 40, 102].map((amount, place) => bank.books(0, amount, { pessoaNome: friends[place] }));
+  await bank.says([0, 135, "PIX RECEBIDO ANA FREITAS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toContain("135,00 já estão em");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const [told] = await bank.lines("CONCILIADO");
+  expect([bank.balance(), movementsOfLine(told!).includes(own!.id!)]).toEqual([237_00, true]);
+});
+
 it("finds both lines of a transfer of which a part was given back weeks later", async () => {
   const bank = makeBank();
   const [, wrong] = [800, 950].map((amount) => bank.books(20, amount));

@@ -40,6 +40,10 @@ interface Sum {
 const total = (list: readonly { amount: Cents }[]): Cents => list.reduce((sum, { amount }) => sum + amount, 0);
 const isNear = (a: { day: number }, b: { day: number }) => Math.abs(a.day - b.day) <= GROUP_DAYS;
 
+/** How far movements are from a line: those of whom it names come first, and then the nearest. */
+const distance = (line: OpenLine, own: readonly Piece[]): number =>
+  Math.abs(line.day - own[0]!.day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
+
 /** What one line may stand for: all movements of a day in one direction, those of one payment type, of one person, of both, or of one document. */
 function sumsOf(pieces: readonly Piece[]): Map<Cents, Sum[]> {
   const sums = new Map<string, Sum>();
@@ -115,7 +119,7 @@ export function receiptsIn(line: OpenLine, lines: readonly OpenLine[], pieces: r
   const told = new Set(lines.map(({ amount }) => amount));
   const free = pieces
     .filter((piece) => piece.amount > 0 && isNear(piece, line) && !told.has(piece.amount))
-    .toSorted((one, other) => Math.abs(one.day - line.day) - Math.abs(other.day - line.day));
+    .toSorted((one, other) => distance(line, [one]) - distance(line, [other]));
   const isStanding = ({ counter }: Piece) => !counter;
   // Some of them may have been given back since.
   const found = [free.filter(isStanding), free]
@@ -192,11 +196,9 @@ class FreeLines {
 
   /** The line for all of these pieces together. Many pay the same amount: one that names their person comes first, and then the nearest. */
   lineFor(own: readonly Piece[], others: readonly OpenLine[] = []): OpenLine | undefined {
-    const distance = (line: OpenLine) =>
-      Math.abs(line.day - own[0]!.day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
     return (this.#byAmount.get(total(own)) ?? [])
       .filter((line) => !this.#taken.has(line) && !others.includes(line) && own.every((piece) => isNear(line, piece)))
-      .toSorted((a, b) => distance(a) - distance(b))[0];
+      .toSorted((a, b) => distance(a, own) - distance(b, own))[0];
   }
 
   /** A line for each of these pieces, or one for all. */
