@@ -31,7 +31,7 @@ import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "
 import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
-import { namesOf, sendersOf } from "./statement/names.ts";
+import { sendersAmong } from "./statement/names.ts";
 import { candidatesFor } from "./statement/proposals.ts";
 import { around, WIDE } from "./statement/reach.ts";
 import type { SameMoney } from "./statement/asked.ts";
@@ -221,15 +221,12 @@ rule(method.candidatos, ({ lancamentoId = "" }, context) => {
     ...booked.map(({ person }) => person),
     ...[...payersOf(context, [line]).values()].flatMap((own) => [...own]),
   ];
-  const isSender = sendersOf(line.descricao ?? "", namesOf(people));
+  const isSender = sendersAmong(people)(line.descricao ?? "");
   // Those of others come last.
   const single = [true, false].flatMap((isOwn) =>
     candidatesFor(
       openLine(line),
-      Map.groupBy(
-        booked.filter(({ person }) => isSender(person) === isOwn),
-        ({ amount }) => amount,
-      ),
+      booked.filter(({ person }) => isSender(person) === isOwn),
     ),
   );
   const groups = groupsWith(context, line).flat();

@@ -44,10 +44,14 @@ export class Asked {
     return this.line.valor! > 0;
   }
 
+  /** The line as if it told its sender as the user does. */
+  get told(): ExtratoLancamentoJson {
+    return { ...this.line, descricao: this.sender };
+  }
+
   /** Who else may have sent this amount, by name. */
   get payers(): Iterable<string> {
-    const told = { ...this.line, descricao: this.sender };
-    return (this.#payers ??= payersOf(this.context, [told]).get(toCents(this.line.valor)) ?? []);
+    return (this.#payers ??= payersOf(this.context, [this.told]).get(toCents(this.line.valor)) ?? []);
   }
 
   /** The titles of this amount that are due around the line's day. */

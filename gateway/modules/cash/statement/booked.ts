@@ -8,18 +8,18 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { isStanding, transferMoney } from "../shared/movements.ts";
+import { transferMoney } from "../shared/movements.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
-import { lines, linesOf } from "../shared/statementLines.ts";
+import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { MOST_KEPT } from "./collected.ts";
-import { mayStand } from "./counterparts.ts";
+import { mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender, payersOf } from "./people.ts";
-import { isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { MOVED, movedHere } from "./takingBack.ts";
@@ -39,7 +39,7 @@ function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJs
     [...lines(context).list({ match: { movimentoCaixaId: movement.id } }), ...linesOf(context, movement)].some(
       ({ id }) => id !== lineId,
     );
-  const isSender = sendersOf(descricao, namesOf(payersOf(context, [line]).get(toCents(valor)) ?? []));
+  const isSender = sendersAmong(payersOf(context, [line]).get(toCents(valor)) ?? [])(descricao);
   const open = found.filter((movement) => {
     const { sourceKey, pessoaNome, aReceber } = movement;
     // For what was put on credit a title stands, which this money may pay.
@@ -94,42 +94,37 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
  * something else, or the bank has kept a fee.
  */
 function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
-  const { id = "", caixaId, valor = 0, data = "" } = line;
-  const isWay = { fieldName: "valor", operator: valor < 0 ? ("LT" as const) : ("GT" as const), value: "0" };
-  const booked = (match: object, ...days: [before: number, after: number]) =>
-    context
-      .records(MovimentoCaixaSchema)
-      .list({ match: { caixa: caixaId, ...match }, conditions: [...around([data], ...days), isWay] })
-      .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
-  const near = booked({}, NEAR.movement, NEAR.movement);
-  const isEqual = (one: MovimentoCaixaJson) => one.valor === valor;
-  const likely = [
-    ...near.filter(isEqual),
-    ...near.filter((one) => !isEqual(one)),
-    ...booked({ valor }, AGAIN_DAYS, -NEAR.movement),
-  ];
-  // Asked of those alone that fit: in most accounts very much is booked.
-  const isFree = (one: MovimentoCaixaJson) => !linesOf(context, one).length;
-  return (
-    ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome).find(isFree) ??
-    near.find((one) => isEqual(one) && !one.pessoaNome && isFree(one))
-  );
+  const { valor = 0 } = line;
+  const near = standingAround(context, line, {}, NEAR.movement).filter((one) => one.valor! > 0 === valor > 0);
+  const [equal, others] = [true, false].map((isEqual) => near.filter((one) => (one.valor === valor) === isEqual));
+  const likely = [...equal!, ...others!, ...standingAround(context, line, { valor }, AGAIN_DAYS, -NEAR.movement)];
+  return withoutLines(context, [
+    ...ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome),
+    ...equal!.filter(({ pessoaNome }) => !pessoaNome),
+  ])[0];
 }
+
+/** Says where money is booked already. */
+const bookedIn = (asked: Asked, place = "", text = "", day?: string, cents = asked.paid): string =>
+  `${asked.money(cents)} já estão em "${place}": ${text} (${day}).`;
+
+/** A movement for just this money. */
+const isBooked = (asked: Asked, movement: MovimentoCaixaJson, person?: string): SameMoney => {
+  const { id, caixa, caixaNome, descricao, createdAt } = movement;
+  return {
+    question: bookedIn(asked, caixaNome, descricao, [person, onDay(createdAt)].filter(Boolean).join(", ")),
+    about: [id],
+    agree() {
+      const here = caixa === asked.line.caixaId ? movement : bringHere(asked.context, asked.line, movement);
+      asked.match({ movimentoCaixaId: here.id });
+    },
+  };
+};
 
 /** A movement that was typed for this money, here or in another account. */
 export const typedAlready: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const twin = twinOf(context, line);
-  return (
-    twin && {
-      question: `${asked.money()} já estão em "${twin.caixaNome}": ${twin.descricao} (${onDay(twin.createdAt)}).`,
-      about: [twin.id],
-      agree() {
-        const movement = twin.caixa === line.caixaId ? twin : bringHere(context, line, twin);
-        asked.match({ movimentoCaixaId: movement.id });
-      },
-    }
-  );
+  const twin = twinOf(asked.context, asked.line);
+  return twin && isBooked(asked, twin);
 };
 
 /** Several movements, or one together with other lines. */
@@ -140,7 +135,7 @@ export const inSum: Recogniser = (asked) => {
   const own = group?.find(isOwn);
   return (
     own && {
-      question: `${asked.money()} já estão em "${account.nome}": ${own.descricao} (${onDay(own.data)}).`,
+      question: bookedIn(asked, account.nome, own.descricao, onDay(own.data)),
       about: group!.flatMap(({ movimentoCaixaIds = [] }) => movimentoCaixaIds),
       agree: () => match(context, ...group!),
     }
@@ -150,13 +145,7 @@ export const inSum: Recogniser = (asked) => {
 /** What was given back already, or what had come before that. */
 export const takenBack: Recogniser = (asked) => {
   const returned = givenBack(asked.context, asked.line);
-  return (
-    returned && {
-      question: `${asked.money()} já estão em "${asked.account.nome}": ${returned.descricao} (${onDay(returned.createdAt)}).`,
-      about: [returned.id],
-      agree: () => asked.match({ movimentoCaixaId: returned.id }),
-    }
-  );
+  return returned && isBooked(asked, returned);
 };
 
 /** A movement of the line's sender that has waited for its line, also with another amount. */
@@ -167,7 +156,7 @@ export const waitingForLine: Recogniser = (asked) => {
   const there = Math.abs(toCents(booked.valor));
   // Who owes more pays that with a smaller amount.
   if (there - percentOf(there, MOST_KEPT) > paid && invoices.length) return undefined;
-  const known = `${asked.money(there)} já estão em "${account.nome}": ${booked.descricao} (${onDay(booked.createdAt)}).`;
+  const known = bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there);
   const kept = toCents(booked.valor) - toCents(line.valor);
   if (kept >= 0 && kept <= percentOf(there, MOST_KEPT)) {
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
@@ -182,22 +171,11 @@ export const waitingForLine: Recogniser = (asked) => {
 
 /** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */
 export const bookedForOther: Recogniser = (asked) => {
-  const { context, line, account } = asked;
-  const { id = "", caixaId, valor, data = "" } = line;
-  const [booked, ...others] = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId, valor }, conditions: around([data], TWIN_DAYS) })
-    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id) && !linesOf(context, one).length);
+  const { context, line } = asked;
+  const { caixaId, valor } = line;
+  const [booked, ...others] = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS));
   const isAlone = !others.length && lines(context).count({ match: { caixaId, valor, situacao: "PENDENTE" } }) < 2;
-  return booked && isAlone
-    ? {
-        question:
-          `${asked.money()} já estão em "${account.nome}": ${booked.descricao}` +
-          ` (${[booked.pessoaNome, onDay(booked.createdAt)].filter(Boolean).join(", ")}).`,
-        about: [booked.id],
-        agree: () => asked.match({ movimentoCaixaId: booked.id }),
-      }
-    : undefined;
+  return booked && isAlone ? isBooked(asked, booked, booked.pessoaNome) : undefined;
 };
 
 const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney => ({

@@ -2,7 +2,7 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -12,15 +12,15 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { broughtDebt, lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
-import { isStanding } from "../shared/movements.ts";
 import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, linesOf, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
-import { namesSomebody } from "./knownPeople.ts";
+import { namesSomebody } from "./people.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
@@ -275,11 +275,8 @@ function lessFee(
 }
 
 /** What was paid here in this way around the line's day, and for which no line stands yet. */
-function paidHere(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson, tipoPagamento: string): Slip[] {
-  const found = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId, tipoPagamento }, conditions: around([data], GROUP_DAYS, 1) })
-    .filter((one) => isStanding(one) && one.valor! > 0);
+function paidHere(context: Context, line: ExtratoLancamentoJson, tipoPagamento: string): Slip[] {
+  const found = standingAround(context, line, { tipoPagamento }, GROUP_DAYS, 1).filter(({ valor }) => valor! > 0);
   return withoutLines(context, found).map((one) => {
     const { id = "", createdAt = "", valor, descricao = "" } = one;
     return { id, day: dayOf(createdAt), cents: toCents(valor), label: descricao, paid: () => [one] };
@@ -327,14 +324,11 @@ export const ofBatch: Recogniser = (asked) => {
 };
 
 /** Money that customers got back on their cards, and that no line stands for yet. */
-const refundsByCard = (context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
-  context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { caixa: caixaId, tipoPagamento: passedOnTypes },
-      conditions: [...around([data], WIDE.movement, 1), { fieldName: "valor", operator: "LT", value: "0" }],
-    })
-    .filter((one) => isStanding(one) && !linesOf(context, one).length);
+const refundsByCard = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  withoutLines(
+    context,
+    standingAround(context, line, { tipoPagamento: passedOnTypes }, WIDE.movement, 1).filter(({ valor }) => valor! < 0),
+  );
 
 /** As card companies call money that they take back. */
 const BACK = /\b(cancel|estorn|devol|chargeback)/;

@@ -8,9 +8,11 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { isStanding } from "../shared/movements.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { AMOUNTS } from "./people.ts";
 import type { Counterpart } from "./proposals.ts";
@@ -40,6 +42,22 @@ export function mayStand(context: Context, { reversedById, reversesId }: Movimen
   const counter = other && context.records(MovimentoCaixaSchema).find(other);
   return !counter || linesOf(context, counter).length > 0;
 }
+
+/** What stands in the line's account some days around it, the earliest first, but for what an earlier match of the line has booked. */
+export const standingAround = (
+  context: Context,
+  { id = "", caixaId, data = "" }: ExtratoLancamentoJson,
+  match: Query<MovimentoCaixaJson>["match"],
+  ...days: [before: number, after?: number]
+): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, ...match },
+      conditions: around([data], ...days),
+      orderBy: [{ fieldName: "createdAt" }],
+    })
+    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
 
 /** Movements of the account that are not matched yet. */
 function* movementsOf(

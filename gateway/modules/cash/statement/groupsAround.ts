@@ -9,7 +9,7 @@ import { during } from "../shared/balances.ts";
 import { FEE } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
-import { knownPeople } from "./knownPeople.ts";
+import { knownPeople } from "./people.ts";
 import { fullyNamedIn } from "./names.ts";
 import type { OpenLine } from "./proposals.ts";
 import { around, dayNumber } from "./reach.ts";

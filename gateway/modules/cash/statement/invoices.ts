@@ -16,7 +16,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { knownPeople, namesSomebody } from "./knownPeople.ts";
+import { knownPeople, namesSomebody } from "./people.ts";
 import { fullyNamedIn, mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 

@@ -36,9 +36,11 @@ export function match(context: Context, ...items: ConciliarItemJson[]): void {
   });
 }
 
-export function demandOpen({ situacao }: ExtratoLancamentoJson): void {
-  if (situacao !== "PENDENTE")
-    throw invalid(situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.");
+/** Who comes later reads what somebody else has said of the line. */
+export function demandOpen({ situacao, contrapartida }: ExtratoLancamentoJson): void {
+  if (situacao === "CONCILIADO")
+    throw invalid(`A linha já está conciliada${contrapartida ? ` com "${contrapartida}"` : ""}.`);
+  if (situacao !== "PENDENTE") throw invalid("A linha está entre os ignorados.");
 }
 
 /** A line with its movements, of which the payment of its title may be booked now. */

@@ -17,7 +17,7 @@ import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { onDay, type Recogniser } from "./asked.ts";
-import { knownIn, namesSomebody } from "./knownPeople.ts";
+import { knownIn, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { paysCard } from "./names.ts";

@@ -9,10 +9,6 @@ const wordsOf = (text: string): string[] => [
   ),
 ];
 
-/** People with the words of their names. */
-export const namesOf = (people: Iterable<string>): ReadonlyMap<string, string[]> =>
-  new Map([...new Set(people)].map((person) => [person, wordsOf(person)]));
-
 /** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
 const SHORTENED = 4;
 
@@ -42,11 +38,14 @@ const toldOf = (words: readonly string[], name: readonly string[]): number =>
  * Tells who may have sent a line's money, out of some people. Many pay the same fee on the same day, and some share a first name: if the line has two
  * words of somebody's name or more, it is not from those of whom it has fewer. Who has no name may always be meant.
  */
-export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): (person?: string) => boolean {
-  const words = toldIn(text);
-  const named = new Map([...people].map(([person, own]) => [person, toldOf(words, own)]));
-  const most = [...named.values()].reduce((one, other) => Math.max(one, other), 0);
-  return (person) => !person || most < 2 || named.get(person) === most;
+export function sendersAmong(people: Iterable<string>): (text: string) => (person?: string) => boolean {
+  const names = [...new Set(people)].map((person) => [person, wordsOf(person)] as const);
+  return (text) => {
+    const words = toldIn(text);
+    const named = new Map(names.map(([person, own]) => [person, toldOf(words, own)]));
+    const most = [...named.values()].reduce((one, other) => Math.max(one, other), 0);
+    return (person) => !person || most < 2 || named.get(person) === most;
+  };
 }
 
 const FORMS = ["ltda", "eireli", "epp", "mei"];

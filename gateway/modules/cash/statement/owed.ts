@@ -28,9 +28,8 @@ import {
   withoutFine,
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
-import { isFamilyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
-import { knownPeople, namesSomebody } from "./knownPeople.ts";
-import type { Counterpart } from "./proposals.ts";
+import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
+import { knownPeople, namesSomebody, ofSender } from "./people.ts";
 import { around, NEAR, WIDE } from "./reach.ts";
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
@@ -41,20 +40,16 @@ const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
 
 /** A title of this amount that the line's sender may owe. */
 export const ownTitle: Recogniser = (asked) => {
-  const { context, line, due, payers, sender } = asked;
-  const sendersAmong = (found: readonly Counterpart[]) =>
-    sendersOf(sender, namesOf([...found.map(({ person }) => person), ...payers]));
-  const isSender = sendersAmong(due);
+  const { context, told, due, payers } = asked;
+  const isSender = sendersAmong([...due.map(({ person }) => person), ...payers])(asked.sender);
   const near = due.filter(({ person }) => isSender(person));
-  if (near.length)
-    return [...Map.groupBy(near, ({ person }) => person).values()].map(([title]) =>
-      paysTitle(asked, dueFirst(context, title!.proposal, line)),
-    );
   // Some pay months late: then the line has to name them, and nobody else who shares their first name.
-  const late = asked.dueWithin(WIDE.title);
-  const isLate = sendersAmong(late);
-  const title = late.find(({ person }) => isNamedIn(sender, person) && isLate(person));
-  return title && paysTitle(asked, dueFirst(context, title.proposal, line));
+  const likely = near.length
+    ? near
+    : ofSender(context, told, asked.dueWithin(WIDE.title), ({ person }) => person).slice(0, 1);
+  return [...Map.groupBy(likely, ({ person }) => person).values()].map(([title]) =>
+    paysTitle(asked, dueFirst(context, title!.proposal, told)),
+  );
 };
 
 /** Debts and sales of the line's sender that come to this amount. */
@@ -100,8 +95,8 @@ export const lessOtherWay: Recogniser = (asked) => {
 
 /** A bill that was paid late, with a fine and interest. */
 export const billWithInterest: Recogniser = (asked) => {
-  const { context, line, sender, invoices, paid } = asked;
-  return lateBills(context, { ...line, descricao: sender }, invoices).map((bill) => ({
+  const { context, line, told, invoices, paid } = asked;
+  return lateBills(context, told, invoices).map((bill) => ({
     question:
       `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
       ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,

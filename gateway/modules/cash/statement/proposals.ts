@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, isOtherIn, namesOf, paysCard, sendersOf } from "./names.ts";
+import { isNamedIn, isOtherIn, paysCard, sendersAmong } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -85,15 +85,15 @@ function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   );
 }
 
-export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, readonly Counterpart[]>): SugestaoJson[] {
-  return (byAmount.get(line.amount) ?? [])
+/** These counterparts of the line's amount, the likeliest first. */
+export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): SugestaoJson[] =>
+  fitting
     .map((counterpart) => ({
       ...counterpart.proposal,
       lancamentoId: line.id,
       confianca: Math.min(1, confidenceOf(line, counterpart)),
     }))
     .sort((a, b) => b.confianca - a.confianca);
-}
 
 /** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
@@ -103,20 +103,20 @@ const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
 export function propose(
   lines: readonly OpenLine[],
   counterparts: readonly Counterpart[],
-  people: ReadonlyMap<Cents, ReadonlySet<string>> = new Map(),
+  people: ReadonlyMap<Cents, ReadonlySet<string>>,
 ): SugestaoJson[] {
   const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
   const equal = Map.groupBy(lines, ({ amount }) => amount);
   const ways = new Map([...equal].map(([amount, own]) => [amount, new Set(own.flatMap(({ text }) => toldWays(text)))]));
-  const names = new Map(
+  const senders = new Map(
     [...equal.keys()].map((amount) => {
       const own = (byAmount.get(amount) ?? []).map(({ person }) => person);
-      return [amount, namesOf([...own, ...(people.get(amount) ?? [])])];
+      return [amount, sendersAmong([...own, ...(people.get(amount) ?? [])])];
     }),
   );
   const pairs = lines.flatMap((line) => {
     const own = byAmount.get(line.amount) ?? [];
-    const isSender = sendersOf(line.text, names.get(line.amount)!);
+    const isSender = senders.get(line.amount)!(line.text);
     const fitting = own.filter(
       (one) =>
         line.before === one.id ||
@@ -125,7 +125,7 @@ export function propose(
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
     const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
-    const found = candidatesFor(line, new Map([[line.amount, likely]]));
+    const found = candidatesFor(line, likely);
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     return found

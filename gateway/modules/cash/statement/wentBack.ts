@@ -11,29 +11,21 @@ import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
-import { knownIn } from "./knownPeople.ts";
-import { ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, namesOf, sendersOf } from "./names.ts";
-import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
+import { knownIn, ofSender } from "./people.ts";
+import { isNamedIn, isSameNameIn } from "./names.ts";
+import { AGAIN_DAYS, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
-import { isStanding } from "../shared/movements.ts";
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
-function paidBefore(
-  context: Context,
-  { id = "", caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson | undefined {
+function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { valor = 0 } = line;
   if (valor <= 0) return undefined;
-  const conditions = around([data], AGAIN_DAYS, 0);
-  const found = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] }, conditions })
-    .filter(({ pessoaId, reversedById, sourceKey }) => pessoaId && !reversedById && !sourceKey?.includes(id));
-  const isSender = sendersOf(descricao, namesOf(found.map(({ pessoaNome }) => pessoaNome!)));
-  return found.find(({ pessoaNome }) => isNamedIn(descricao, pessoaNome) && isSender(pessoaNome));
+  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS, 0);
+  return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
 }
 
 /** How banks call a cheque without funds, shortened as they like. */
@@ -44,34 +36,19 @@ const SENT_BACK = /\b(DEV|ESTORN|REJEIT|CANCEL|RESTIT)/i;
 
 /** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
 function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
-  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+  const { valor = 0, descricao = "" } = line;
   const isCheque = valor < 0;
   if (!(isCheque ? BOUNCED : SENT_BACK).test(fold(descricao))) return [];
-  const found = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: {
-        ...{ caixa: caixaId, valor: -valor },
-        ...(isCheque ? { source: "TITULO", tipoPagamento: "CHEQUE" } : { source: ["TITULO", "EXTRATO", "MANUAL"] }),
-      },
-      conditions: around([data], AGAIN_DAYS, 1),
-    })
-    .filter(isStanding);
+  const likely = isCheque ? { source: "TITULO", tipoPagamento: "CHEQUE" } : { source: ["TITULO", "EXTRATO", "MANUAL"] };
+  const found = standingAround(context, line, { valor: -valor, ...likely }, AGAIN_DAYS, 1);
   const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
   return named.length ? named : found;
 }
 
 /** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
 function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
-  const { caixaId, valor = 0, data = "" } = line;
-  const found = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { caixa: caixaId, valor: -valor, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] },
-      conditions: around([data], WIDE.movement, 0),
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    })
-    .filter(isStanding);
+  const likely = { valor: -line.valor!, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] };
+  const found = standingAround(context, line, likely, WIDE.movement, 0).toReversed();
   // What a letter has cost goes back with the letter.
   const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
     source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
