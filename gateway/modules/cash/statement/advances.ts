@@ -1,9 +1,9 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
-import { lines, movementsOfLine } from "../shared/statementLines.ts";
-import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { isEnteredAfter, launchedUntil } from "./enteredLater.ts";
+import { lines } from "../shared/statementLines.ts";
+import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { isEnteredAfter, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoicesOf, owedIn } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
@@ -24,9 +24,8 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
     const amount = isIncome ? toCents(own.valor) : -toCents(own.valor);
     const isFitting = amount > 0 && (isAll ? amount <= rest : amount < rest);
     if (!isFitting || !invoices.some((one) => isEnteredAfter(idOf(one), own.id))) return [];
-    const told = lines(context).find(own.sourceId!);
-    const isWhole = told?.situacao === "CONCILIADO" && movementsOfLine(told).join() === own.id;
-    return isWhole && ofSender(context, told, [first!], ({ name }) => name).length ? told : [];
+    const told = lineLaunched(context, own);
+    return told && ofSender(context, told, [first!], ({ name }) => name).length ? told : [];
   });
   const earlier = isAll ? comingTo(rest, found, amountOf) : found.slice(-1);
   if (!earlier?.length) return undefined;
@@ -35,7 +34,7 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
   );
   const what = isAll ? "tudo" : "o que vence primeiro";
   return {
-    question: `${openIn(asked, invoices)} ${new Intl.ListFormat("pt-BR").format([asked.money(), ...before])} pagam ${what}.`,
+    question: `${openIn(asked, invoices)} ${listed([asked.money(), ...before])} pagam ${what}.`,
     about: earlier.map(({ movimentoCaixaId }) => movimentoCaixaId),
     agree() {
       payTogether(context, line, invoices);

@@ -8,9 +8,10 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { openTitlesOf } from "./counterparts.ts";
-import { invoicesOf, owedIn, type Invoice } from "./invoices.ts";
+import { idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
+import { payTogether } from "./paying.ts";
 import { payersOf } from "./people.ts";
 import { mayPay, type Counterpart } from "./proposals.ts";
 import { NEAR } from "./reach.ts";
@@ -101,3 +102,19 @@ export const onDay = (moment = ""): string => dayText(dayOf(moment));
 /** How much is open in these invoices, all of one person. */
 export const openIn = (asked: Asked, invoices: readonly Invoice[]): string =>
   `${invoices[0]!.name} tem ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, "conta", "contas")}.`;
+
+/** What a question names, as long as it can be read. */
+export const listed = (all: readonly string[]): string =>
+  new Intl.ListFormat("pt-BR").format(all.length > 6 ? [...all.slice(0, 5), `mais ${all.length - 5}`] : all);
+
+export const labelOf = ({ label, name }: Invoice): string => `${label} (${name})`;
+
+/** Debts, perhaps of several people, that come to the line's money. */
+export const paysAll = (asked: Asked, invoices: readonly Invoice[]): SameMoney | undefined =>
+  invoices.length
+    ? {
+        question: `${asked.money()} faltam em ${listed(invoices.map(labelOf))}.`,
+        about: invoices.map(idOf),
+        agree: () => payTogether(asked.context, asked.line, invoices),
+      }
+    : undefined;

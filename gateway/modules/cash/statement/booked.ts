@@ -2,7 +2,7 @@
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
-import { percentOf, toCents } from "../../../../src/core/money/money.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -13,7 +13,7 @@ import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
-import { MOST_KEPT } from "./collected.ts";
+import { isLessFee } from "./collected.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
@@ -154,19 +154,20 @@ export const waitingForLine: Recogniser = (asked) => {
   const booked = bookedAround(context, line);
   if (!booked) return undefined;
   const there = Math.abs(toCents(booked.valor));
-  // Who owes more pays that with a smaller amount.
-  if (there - percentOf(there, MOST_KEPT) > paid && invoices.length) return undefined;
   const known = bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there);
-  const kept = toCents(booked.valor) - toCents(line.valor);
-  if (kept >= 0 && kept <= percentOf(there, MOST_KEPT)) {
+  if (isLessFee(toCents(booked.valor), toCents(line.valor))) {
+    const kept =
+      there === paid ? "" : ` A diferença de ${asked.money(Math.abs(there - paid))} fica como tarifa do banco.`;
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
     return {
-      question: known + (kept ? ` A diferença de ${asked.money(kept)} fica como tarifa do banco.` : ""),
+      question: known + kept,
       about: [booked.id],
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
-  return there > paid ? sentLess(asked, known, booked) : sentMore(asked, known, booked);
+  if (there < paid) return sentMore(asked, known, booked);
+  // Who owes more pays that with a smaller amount.
+  return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
 };
 
 /** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */

@@ -11,18 +11,18 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { broughtDebt, lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
+import { broughtDebt, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, labelOf, listed, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
-import { fullyNamedIn, isNamedIn } from "./names.ts";
-import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
+import { fullyNamedIn, isNamedIn, SENT_BACK } from "./names.ts";
+import { dayNumber, NEAR, WIDE } from "./reach.ts";
 
 /** Whether the line may have paid boletos that are open here: the bank credits those of a day in one sum, and names them in a file of its own. */
 function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): boolean {
@@ -35,9 +35,13 @@ function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancament
 }
 
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
-export const MOST_KEPT = 8;
+const MOST_KEPT = 8;
 /** Of what they pay months ahead, they keep more. */
 const MOST_KEPT_AHEAD = 20;
+
+/** Whether so much has come of an amount that a fee explains the rest. */
+export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
+  come <= whole && whole - come <= percentOf(Math.abs(whole), most);
 
 /** As banks call the money of card companies. */
 const CARDS =
@@ -52,14 +56,12 @@ const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?
 function owedByCards(
   context: Context,
   line: ExtratoLancamentoJson,
-  [before, after] = [NEAR.title, GROUP_DAYS],
+  due: readonly [before: number, after: number] = [NEAR.title, GROUP_DAYS],
 ): Invoice[] {
   const text = fold(line.descricao ?? "");
-  const owed = openInvoices(context, line, {
-    match: { tipo: "rec", tipoPagamento: passedOnTypes },
-    conditions: around([line.data!], before, after, "vencimento"),
-    orderBy: [{ fieldName: "vencimento" }],
-  }).filter(({ title }) => isOperators(title!));
+  const owed = openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, []).filter(({ title }) =>
+    isOperators(title!),
+  );
   const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
   if (named.length) return named;
   // Vouchers have companies of their own, and debit cards days of their own.
@@ -96,7 +98,7 @@ const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
     days.slice(first, first + MOST_DAYS).map((_, more) => days.slice(first, first + more + 1).flat()),
   );
 
-const AT_ANY_TIME: [before: number, after: number] = [WIDE.title, WIDE.title];
+const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
 
 /** Delivery apps and marketplaces sign what they send with their names. */
 const isSigned = ({ descricao = "" }: ExtratoLancamentoJson, open: readonly Invoice[]): boolean =>
@@ -131,7 +133,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const nearest = (some: readonly Invoice[][]) =>
     some
-      .filter((own) => kept(own) >= 0 && kept(own) <= percentOf(owedIn(own), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
+      .filter((own) => isLessFee(owedIn(own), toCents(valor), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
       .toSorted((one, other) => kept(one) - kept(other))[0];
   // So many days come near to any amount.
   const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums);
@@ -183,12 +185,10 @@ export const ofBroughtDebts: Recogniser = (asked) => {
 
 /** Such debts that are due around the line's day, the nearest first. */
 function dueAround({ context, line }: Asked, match: Record<string, string>): readonly Invoice[] {
-  const { data = "" } = line;
-  const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(data));
-  return openInvoices(context, line, {
-    match,
-    conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
-  }).toSorted((one, other) => apart(one) - apart(other));
+  const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data));
+  return openInvoices(context, line, match, [NEAR.title, NEAR.title]).toSorted(
+    (one, other) => apart(one) - apart(other),
+  );
 }
 
 /** Those that come to the line: all of a day, or of an account of the chart on it, or else some of the nearest. */
@@ -199,24 +199,6 @@ function paidIn({ paid }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   ];
   const whole = keys.flatMap((key) => [...Map.groupBy(open, key).values()]).find((own) => owedIn(own) === paid);
   return whole ?? comingTo(paid, open, owedOf) ?? [];
-}
-
-const labelOf = ({ label, name }: Invoice): string => `${label} (${name})`;
-
-/** What a question names, as long as it can be read. */
-const listed = (all: readonly string[]): string =>
-  new Intl.ListFormat("pt-BR").format(all.length > 6 ? [...all.slice(0, 5), `mais ${all.length - 5}`] : all);
-
-/** Debts of several people that the line has paid together. */
-function ofSeveral(asked: Asked, paid: readonly Invoice[]): SameMoney | undefined {
-  const { context, line } = asked;
-  return paid.length
-    ? {
-        question: `${asked.money()} faltam em ${listed(paid.map(labelOf))}.`,
-        about: paid.map(idOf),
-        agree: () => payTogether(context, line, paid),
-      }
-    : undefined;
 }
 
 interface Slip {
@@ -310,7 +292,7 @@ export const ofBoletos: Recogniser = (asked) => {
     ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
     paid: () => payWhole(context, line, [one]),
   }));
-  return ofSeveral(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em");
+  return paysAll(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em");
 };
 
 /** As banks call what they pay to many at once, from a file of the company. */
@@ -320,7 +302,7 @@ const BATCH = /\b(sispag|salario|folha|proventos|fornecedores|pagamentos? em lot
 export const ofBatch: Recogniser = (asked) => {
   const { line, isIncome, due } = asked;
   const isSum = !isIncome && BATCH.test(fold(line.descricao ?? "")) && !due.length;
-  return isSum ? ofSeveral(asked, paidIn(asked, dueAround(asked, { tipo: "pag" }))) : undefined;
+  return isSum ? paysAll(asked, paidIn(asked, dueAround(asked, { tipo: "pag" }))) : undefined;
 };
 
 /** Money that customers got back on their cards, and that no line stands for yet. */
@@ -330,9 +312,6 @@ const refundsByCard = (context: Context, line: ExtratoLancamentoJson): Movimento
     standingAround(context, line, { tipoPagamento: passedOnTypes }, WIDE.movement, 1).filter(({ valor }) => valor! < 0),
   );
 
-/** As card companies call money that they take back. */
-const BACK = /\b(cancel|estorn|devol|chargeback)/;
-
 /** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
 export const ofCardsLessRefunds: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -341,17 +320,15 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   if (!refunds.length || isSent(line, open)) return undefined;
   const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
   const total = (own: readonly MovimentoCaixaJson[]) => addCents(own.map(givenBack));
-  const isLessFee = (own: readonly MovimentoCaixaJson[], taken: Cents) =>
-    total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
   const text = fold(line.descricao ?? "");
-  const isAlone = !asked.isIncome && (CARDS.test(text) || BACK.test(text));
+  const isAlone = !asked.isIncome && (CARDS.test(text) || SENT_BACK.test(text));
   const sums = [...payouts(open), ...payoutsUntil(open)];
   for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...sums]) {
     const taken = owedIn(payout) - toCents(line.valor);
     const own =
       taken > 0 &&
       (comingTo(taken, refunds, givenBack) ??
-        [refunds, ...refunds.map((one) => [one])].find((some) => isLessFee(some, taken)));
+        [refunds, ...refunds.map((one) => [one])].find((some) => isLessFee(total(some), taken)));
     if (!own) continue;
     const fee = { descricao: "Taxa de vendas devolvidas", ...accountCalled(context, CARD_FEES) };
     return {

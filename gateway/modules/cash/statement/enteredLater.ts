@@ -35,6 +35,12 @@ export const launchedUntil = (
     .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], days, 0) })
     .filter(isStanding);
 
+/** The line that was launched as this money, if it still stands for all of it and nothing else. */
+export function lineLaunched(context: Context, { id, sourceId = "" }: MovimentoCaixaJson) {
+  const line = lines(context).find(sourceId);
+  return line?.situacao === "CONCILIADO" && movementsOfLine(line).join() === id ? line : undefined;
+}
+
 const money = ({ valor = 0 }: MovimentoCaixaJson) => formataDinheiro(Math.abs(valor));
 
 /**
@@ -42,9 +48,8 @@ const money = ({ valor = 0 }: MovimentoCaixaJson) => formataDinheiro(Math.abs(va
  * was entered since the last statement (`since`: its id) may be paid.
  */
 export function enteredSince(context: Context, own: MovimentoCaixaJson, told: string, since?: string): string[] {
-  const line = lines(context).find(own.sourceId!);
-  const isWhole = line?.situacao === "CONCILIADO" && movementsOfLine(line).join() === own.id;
-  if (!isWhole || matchedTogether(context, line).length > 1) return [];
+  const line = lineLaunched(context, own);
+  if (!line || matchedTogether(context, line).length > 1) return [];
   const payment = paymentSince(context, own, line, told);
   if (payment) {
     lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });

@@ -1,6 +1,7 @@
 /** What is open with whom a bank line names. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -37,19 +38,29 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
   return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
 }
 
-/** Open titles in the currency of the line's account, with what was owed for them on its day. */
+/** The earliest due first, and what nobody has charged yet after all others. */
+const dueOf = ({ due }: Invoice): string => due || "9";
+const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
+
+/**
+ * Open titles in the currency of the line's account, the earliest due first, with what was owed for them on its day. `due`: only those due so many
+ * days before and after it.
+ */
 export const openInvoices = (
   context: Context,
   { caixaId, data = "" }: ExtratoLancamentoJson,
-  { match, ...query }: Query<ContasJson>,
+  match: Query<ContasJson>["match"],
+  due?: readonly [before: number, after: number],
+  whose: readonly FilterConditionJson[] = [ownDebt],
 ): Invoice[] =>
   titles(context)
     .list({
-      ...query,
       match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
+      conditions: [...whose, ...(due ? around([data], ...due, "vencimento") : [])],
     })
     .filter(({ faturaId }) => !faturaId)
-    .map((title) => invoiceOf(title, dayOf(data)));
+    .map((title) => invoiceOf(title, dayOf(data)))
+    .toSorted(byDue);
 
 /** Who pays early may leave his discount where it is. */
 export const inFull = (one: Invoice): Invoice =>
@@ -69,21 +80,17 @@ export const owedOf = ({ owed }: Invoice): Cents => owed;
 
 export const owedIn = (invoices: readonly Invoice[]): Cents => addCents(invoices.map(owedOf));
 
-/** After all dates. */
-const UNCHARGED = "9";
-
 /** These invoices, but for each the one of the same amount that was due first. `all` are in the order in which they are due. */
 export function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]): Invoice[] {
   const isSame = (one: Invoice, other: Invoice) => one.label === other.label;
   const others = all.filter((one) => !chosen.some((own) => isSame(own, one))).map(withoutFine);
-  const dueOf = ({ due }: Invoice) => due || UNCHARGED;
   return chosen
     .toReversed()
     .map((own) => {
       const place = others.findIndex((one) => one.owed === own.owed && dueOf(one) < dueOf(own));
       return place < 0 ? own : others.splice(place, 1)[0]!;
     })
-    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
+    .toSorted(byDue);
 }
 
 function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
@@ -100,10 +107,8 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
   // Sought by the names that the line may tell: very many may owe something.
   const likely = pessoaId ? [] : mayBeNamedIn(descricao, knownPeople(context, [descricao]));
   if (!pessoaId && !likely.length) return [];
-  const debts = openInvoices(context, line, {
-    match: { tipo: valor > 0 ? "rec" : "pag", ...(pessoaId ? { pessoaId } : { pessoaNome: likely }) },
-    conditions: [ownDebt],
-  });
+  const debtor = pessoaId ? { pessoaId } : { pessoaNome: likely };
+  const debts = openInvoices(context, line, { tipo: valor > 0 ? "rec" : "pag", ...debtor });
   const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": likely };
   const sales = (valor > 0 ? orders(context).list({ match: { situacao: "PENDENTE", ...buyer } }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
@@ -113,9 +118,7 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
     [descricao],
     open.map(({ name = "" }) => name),
   );
-  const all = open
-    .filter(({ name = "" }) => pessoaId || !named!.length || named!.includes(name))
-    .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
+  const all = open.filter(({ name = "" }) => pessoaId || !named!.length || named!.includes(name)).toSorted(byDue);
   // Two people may have the same name.
   return new Set(all.map(({ person, name }) => person || name)).size > 1 ? [] : all;
 }
@@ -148,31 +151,24 @@ export function paidInFull(
 export function isNextInstalment(context: Context, line: ExtratoLancamentoJson, contaId = ""): boolean {
   const { tipo, pessoaId, vencimento } = titles(context).find(contaId) ?? {};
   if (!pessoaId || dayOf(vencimento!) <= dayOf(line.data!)) return false;
-  const orderBy = [{ fieldName: "vencimento" }];
-  const theirs = openInvoices(context, line, { match: { tipo, pessoaId }, conditions: [ownDebt], orderBy });
-  return paidInFull(context, line, theirs) !== undefined;
+  return paidInFull(context, line, openInvoices(context, line, { tipo, pessoaId })) !== undefined;
 }
 
 /** Who pays his bills late pays so much more at most, in percent. */
 const MOST_INTEREST = 10;
 /** As banks call the payment of a bill, and not a fee, a purchase or an instalment. */
 const PAYS_BILL = /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w* aut)/;
-/** Nobody charges interest for a commission. */
-const isBill = { fieldName: "origem", value: COMMISSION, not: true };
-
 /**
  * The bills that may have been paid with a fine and interest, which only their issuer has calculated, the one with the least first: those of whom
  * the line names, else all that are overdue.
  */
 export function lateBills(context: Context, line: ExtratoLancamentoJson, named: readonly Invoice[]): Invoice[] {
-  const { valor = 0, data = "", descricao = "" } = line;
+  const { valor = 0, descricao = "" } = line;
   const paid = -toCents(valor);
   if (paid <= 0) return [];
+  // Nobody charges interest for a commission.
   const overdue = () =>
-    openInvoices(context, line, {
-      match: { tipo: "pag" },
-      conditions: [ownDebt, isBill, ...around([data], 90, -1, "vencimento")],
-    });
+    openInvoices(context, line, { tipo: "pag" }, [90, -1]).filter(({ title }) => title!.origem !== COMMISSION);
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
   return (named.length || !isAnybodys() ? named : overdue())

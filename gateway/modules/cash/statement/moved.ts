@@ -1,7 +1,7 @@
 /** Money that only changes its place in the company. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency, storedAs } from "../../../../src/core/money/currencies.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
 import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
@@ -122,27 +122,27 @@ export const cashOfSafe: Recogniser = (asked) => {
       about: [cash.id],
       agree() {
         const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
-        const sides = moveFor(context, line, cash.id, { tipoPagamento: "DINHEIRO", ...place });
-        asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
+        const { here } = moveFor(context, line, cash.id, { tipoPagamento: "DINHEIRO", ...place });
+        asked.match({ movimentoCaixaId: here.id });
       },
     }
   );
 };
 
-/** Transfers the line's money between its account and another one; answers the movements by account. */
+/** Transfers the line's money between its account and another one of the company; answers the movements there. */
 function moveFor(
   context: Context,
   { id, caixaId = "", valor, data }: ExtratoLancamentoJson,
-  other: string,
-  way: Omit<Transfer["items"][number], "amount">,
-): ReadonlyMap<string | undefined, string> {
+  other = "",
+  way: Omit<Transfer["items"][number], "amount"> = { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" },
+): { here: MovimentoCaixaJson; there: MovimentoCaixaJson } {
   const amount = toCents(valor);
   const [from, to] = amount > 0 ? [other, caixaId] : [caixaId, other];
-  const sides = transferMoney(context, {
+  const [left, arrived] = transferMoney(context, {
     ...{ from, to, items: [{ ...way, amount: Math.abs(amount) }] },
     ...{ source: MOVED, sourceId: `extrato-${id}-${newId()}`, createdAt: data },
   });
-  return new Map(sides.map((side) => [side.caixa, side.id!]));
+  return amount > 0 ? { here: arrived!, there: left! } : { here: left!, there: arrived! };
 }
 
 /** The other side of a transfer between accounts of the company, as the other bank tells it. */
@@ -156,11 +156,12 @@ export const betweenAccounts: Recogniser = (asked) => {
         ` ${other.descricao} (${onDay(other.data)}). É uma transferência entre contas da empresa.`,
       about: [other.caixaId],
       agree() {
-        const sides = moveFor(context, line, other.caixaId!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
+        const { here, there } = moveFor(context, line, other.caixaId);
         change(context, [other.id!], ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" });
         match(
           context,
-          ...[line, other].map(({ id, caixaId }) => ({ lancamentoId: id, movimentoCaixaId: sides.get(caixaId) })),
+          { lancamentoId: line.id, movimentoCaixaId: here.id },
+          { lancamentoId: other.id, movimentoCaixaId: there.id },
         );
       },
     }
@@ -188,10 +189,7 @@ export const withNamedAccount: Recogniser = (asked) => {
   return {
     question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
     about: [other.id],
-    agree() {
-      const sides = moveFor(context, line, other.id!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
-      asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
-    },
+    agree: () => asked.match({ movimentoCaixaId: moveFor(context, line, other.id).here.id }),
   };
 };
 
@@ -232,10 +230,8 @@ export const ownCardsBill: Recogniser = (asked) => {
       (rest ? ` Os outros ${asked.money(rest)} são lançados como você descreveu.` : ""),
     about: [card.id],
     agree(said) {
-      const way = { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" };
-      const sides = moveFor(context, { ...line, valor: -fromCents(paid - rest) }, card.id!, way);
-      const left = context.records(MovimentoCaixaSchema).get(sides.get(line.caixaId)!);
-      matchWithRest(context, line, [left], [], said);
+      const { here } = moveFor(context, { ...line, valor: -fromCents(paid - rest) }, card.id);
+      matchWithRest(context, line, [here], [], said);
     },
   };
 };
@@ -274,10 +270,9 @@ export const invested: Recogniser = (asked) => {
           .records(CaixaSchema)
           .create({ nome: "Aplicações", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: account.tipoMoeda });
       const moved = { ...line, valor: fromCents(toCents(line.valor) - earned) };
-      const sides = moveFor(context, moved, id, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
-      const arrived = context.records(MovimentoCaixaSchema).get(sides.get(line.caixaId)!);
+      const { here } = moveFor(context, moved, id);
       const interest = { descricao: "Rendimento de aplicação", ...accountCalled(context, INTEREST_RECEIVED) };
-      matchWithRest(context, line, [arrived], [], interest);
+      matchWithRest(context, line, [here], [], interest);
     },
   };
 };

@@ -146,3 +146,6 @@ export const paysCard = (text = ""): boolean =>
   /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/.test(
     fold(text),
   );
+
+/** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
+export const SENT_BACK = /\b(dev|estorn|rejeit|cancel|restit|chargeback)/;

@@ -7,8 +7,8 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
-import { ownDebt, titles } from "../../titles/shared/titles.ts";
-import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { titles } from "../../titles/shared/titles.ts";
+import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
@@ -27,10 +27,10 @@ import {
   salesOf,
   withoutFine,
 } from "./invoices.ts";
-import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
+import { letterFor, matchWithRest, payTogether, payWhole, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
-import { around, NEAR, WIDE } from "./reach.ts";
+import { NEAR, WIDE } from "./reach.ts";
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
   question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)}).`,
@@ -66,7 +66,7 @@ export const ownSum: Recogniser = (asked) => {
   const forgiven = owedIn(invoices.filter(({ sale }) => sold.some((one) => one.sale === sale))) - owedIn(sold);
   const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
   return {
-    question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}${rest}.`,
+    question: `${asked.money()} faltam em ${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name}${rest}.`,
     about: whole.map(idOf),
     agree: () => payTogether(asked.context, asked.line, whole),
   };
@@ -82,12 +82,12 @@ export const lessOtherWay: Recogniser = (asked) => {
     const kept = owedIn(owing) - paid;
     const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
     if (!settled) continue;
-    const labels = new Intl.ListFormat("pt-BR").format(settled.map(({ label }) => label));
+    const labels = listed(settled.map(({ label }) => label));
     const what = isIncome ? "não vieram são o que tem a receber" : "não saíram são o que deve";
     return {
       question: `${openIn(asked, owing)} Os ${asked.money(kept)} que ${what}: ${labels}.`,
       about: [...owing, ...settled].map(idOf),
-      agree: () => payNet(context, line, owing, settled),
+      agree: () => matchWithRest(context, line, payWhole(context, line, [...owing, ...settled]), []),
     };
   }
   return undefined;
@@ -232,19 +232,9 @@ export const familysSum: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
   const relatives = isIncome ? relativesOf(asked) : [];
   if (!relatives.length) return undefined;
-  const due = openInvoices(context, line, {
-    match: { tipo: "rec", pessoaNome: relatives },
-    conditions: [ownDebt, ...around([line.data!], WIDE.title, NEAR.title, "vencimento")],
-    orderBy: [{ fieldName: "vencimento" }],
-  });
+  const due = openInvoices(context, line, { tipo: "rec", pessoaNome: relatives }, [WIDE.title, NEAR.title]);
   const [whole] = [...Map.groupBy(due, ({ name }) => name).values()]
     .flatMap((theirs) => [comingTo(paid, [...theirs, ...invoices], owedOf) ?? []])
     .filter((found) => found.length > 1);
-  return (
-    whole && {
-      question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label, name }) => `${label} (${name})`))}.`,
-      about: whole.map(idOf),
-      agree: () => payTogether(context, line, whole),
-    }
-  );
+  return whole && paysAll(asked, whole);
 };

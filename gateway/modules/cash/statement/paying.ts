@@ -31,16 +31,6 @@ export function payTogether(
   matchWithRest(context, line, [], invoices, said);
 }
 
-/** Pays these invoices with the line's money and with what was owed the other way, which is settled by that. */
-export function payNet(
-  context: Context,
-  line: ExtratoLancamentoJson,
-  invoices: readonly Invoice[],
-  otherWay: readonly Invoice[],
-): void {
-  matchWithRest(context, line, [...payWhole(context, line, invoices), ...payWhole(context, line, otherWay)], []);
-}
-
 /** Pays these invoices by the line, however much of it came; answers the movements. */
 export const payWhole = (
   context: Context,

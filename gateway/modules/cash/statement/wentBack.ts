@@ -15,7 +15,7 @@ import { standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
 import { knownIn, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn } from "./names.ts";
+import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
@@ -30,9 +30,6 @@ function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
 
 /** How banks call a cheque without funds, shortened as they like. */
 const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
-
-/** And what could not be delivered, such as a Pix to a closed account. */
-const SENT_BACK = /\b(DEV|ESTORN|REJEIT|CANCEL|RESTIT)/i;
 
 /** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
 function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
