@@ -19,11 +19,15 @@ export function tellTakenAlong(context: Context, what: string, count: number): v
   tellKeepers(context, `${caller.user.name} baixou dados de ${company}`, `baixou um arquivo com ${what}`);
 }
 
+const isSame = (email = "", address = ""): boolean => email.toLowerCase() === address.toLowerCase();
+
+export const isAccountants = (context: Context, address = ""): boolean =>
+  address !== "" && isSame(context.records(ConfigSchema).find(context.orgId)?.dfe?.contador?.email, address);
+
 /** Reports that go to an address of nobody who works here, nor the accountant's, now or by themselves from now on. */
 export function tellSentOutside(context: Context, report: string, address: string, done = "agendou"): void {
-  const { caller, orgId } = context;
-  const accountant = context.records(ConfigSchema).find(orgId)?.dfe?.contador ?? {};
-  const isOurs = [accountant, ...members(context)].some(({ email }) => email?.toLowerCase() === address.toLowerCase());
+  const { caller } = context;
+  const isOurs = isAccountants(context, address) || members(context).some(({ email }) => isSame(email, address));
   if (!caller.user || isOurs || context.can(KEEPER)) return;
   tellKeepers(
     context,

@@ -14,7 +14,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { Content } from "../../core/content.ts";
-import { tellTakenAlong } from "../../core/takenAlong.ts";
+import { isAccountants, tellTakenAlong } from "../../core/takenAlong.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
@@ -75,7 +75,8 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   demandRecipient(request);
   for (const note of chosen) demandXml(context, note);
-  tellTakenAlong(context, `${countText(chosen.length, "nota", "notas")} e os seus clientes`, chosen.length);
+  if (!isAccountants(context, request.email))
+    tellTakenAlong(context, `${countText(chosen.length, "nota", "notas")} e os seus clientes`, chosen.length);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfe",
