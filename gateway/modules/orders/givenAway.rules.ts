@@ -4,6 +4,7 @@
  * less stands in the word of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -12,6 +13,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import { belowCounter, belowTerms, letOff, namedInNotes, offLines, offPrices } from "./offPrices.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
+import { orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -85,6 +87,14 @@ const inNotes = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
+/** Who wrote the notes need not be who receives the money. */
+function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson | undefined {
+  const written = orders(context)
+    .versions(id)
+    .findLast(({ data }) => (data as PedidoJson).obs === obs);
+  return context.users.find(written?.userId ?? "");
+}
+
 /** Whoever packs the goods reads the notes; mostly they tell of other purchases, so this calls nobody. */
 const tellNotes = (context: Context, order: PedidoJson): void =>
   tellOfDay(context, inNotes, "em itens citados só nas observações de vendas", {
@@ -93,6 +103,7 @@ const tellNotes = (context: Context, order: PedidoJson): void =>
     actionUrl: documentPath(order),
     isUsual: true,
     callsNobody: true,
+    by: writerOfNotes(context, order) ?? context.caller.user,
   });
 
 joinSales("givenAway", {

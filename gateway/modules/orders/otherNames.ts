@@ -25,7 +25,7 @@ export function tellOtherName(context: Context, what: string): void {
     about: "nomes",
     names: [what],
     titleOf: (count) =>
-      `${countText(count, "compra ou equipamento de cliente ficou", "compras ou equipamentos de clientes ficaram")} em nome de outro`,
+      `${countText(count, "compra ou equipamento de cliente", "compras ou equipamentos de clientes")} com outro nome`,
     isUsual: true,
     callsFrom: 1,
   });

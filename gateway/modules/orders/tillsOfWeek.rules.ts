@@ -6,7 +6,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
+import { joinWeek, someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { agreedOff } from "./offPrices.ts";
 import { orders } from "./shared/orders.ts";
@@ -38,11 +38,13 @@ const soldIn = (context: Context, tipo: string, from: string, until: string) =>
 const receiverOf = ({ pagamentos }: PedidoJson, inCash = true): string =>
   pagamentos?.find((payment) => isEffective(payment) && (!inCash || isCash(payment)))?.userName ?? "";
 
+const money = (cents: Cents): string => formataDinheiro(fromCents(cents));
+
 const listed = (sums: Iterable<[name: string, cents: Cents]>): string =>
   [...sums]
     .filter(([, cents]) => cents > 0)
     .toSorted(([, a], [, b]) => b - a)
-    .map(([name, cents]) => `${name} ${formataDinheiro(fromCents(cents))}`)
+    .map(([name, cents]) => `${name} ${money(cents)}`)
     .join(", ");
 
 /** Visits at the price of an agreement are paid in cash every day, and any holder's name gives that price. */
@@ -80,21 +82,29 @@ interface Till {
   guaranteed: number;
 }
 
-/** Whose part of a whole is far larger than that of all colleagues. Beside those who have sold hardly anything, any part would be. */
-function farMore(
+/**
+ * Each colleague's part of a whole, if somebody's is far larger than that of all others. Beside those who have sold hardly anything,
+ * any part would be. It happens by chance as well, so the reader gets the figures of all, and no verdict.
+ */
+function compared(
   tills: ReadonlyMap<string, Till>,
-  part: keyof Till,
-  whole: keyof Till,
-  least: number,
-): [name: string, own: number][] {
+  [part, whole]: readonly [keyof Till, keyof Till],
+  isMuch: (till: Till) => boolean,
+  textOf: (amount: number) => string,
+): string {
   const all = (member: keyof Till) => [...tills.values()].reduce((total, till) => total + till[member], 0);
   const [parts, wholes] = [all(part), all(whole)];
-  return [...tills].flatMap(([name, own]) => {
+  const isFarMore = (own: Till): boolean => {
     const [othersPart, othersWhole] = [parts - own[part], wholes - own[whole]];
     const isComparable = own[whole] > 0 && FAR_MORE * othersWhole >= own[whole];
-    const isFarMore = own[part] * othersWhole > FAR_MORE * othersPart * own[whole];
-    return own[part] >= least && isComparable && isFarMore ? [[name, own[part]]] : [];
-  });
+    return isComparable && own[part] * othersWhole > FAR_MORE * othersPart * own[whole];
+  };
+  if (![...tills.values()].some((till) => isMuch(till) && isFarMore(till))) return "";
+  const shares = [...tills]
+    .filter(([, own]) => own[whole] > 0)
+    .toSorted(([, a], [, b]) => b[part] / b[whole] - a[part] / a[whole]);
+  const percentOf = (own: Till) => `${Math.round((100 * own[part]) / own[whole])}% do que vendeu`;
+  return someOf(shares.map(([name, own]) => `${name} ${textOf(own[part])} (${percentOf(own)})`));
 }
 
 /** The numbers that stand on consumer notes, by their notes: the sales may have none. */
@@ -155,17 +165,15 @@ joinWeek({
       const [receiver] = JSON.parse(day) as [string];
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
-    const offers = listed(farMore(tills, "given", "sold", WORTH_A_LINE));
+    const offers = compared(tills, ["given", "sold"], ({ given }) => given >= WORTH_A_LINE, money);
     // Anybody cancels a large sale now and then.
-    const gone = farMore(tills, "left", "cash", WORTH_A_LINE).filter(([name]) => tillOf(name).leavings >= FEW);
-    const left = listed(gone);
+    const isOften = ({ left, leavings }: Till) => left >= WORTH_A_LINE && leavings >= FEW;
+    const left = compared(tills, ["left", "cash"], isOften, money);
+    const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
-      offers && `Ofertas em vendas sem nome pagas em dinheiro, muito mais do que os colegas: ${offers}`,
-      left && `Tirado de vendas antes do pagamento em dinheiro, ou cancelado, muito mais do que os colegas: ${left}`,
-      ...farMore(tills, "guaranteed", "sales", FEW).map(
-        ([name, count]) =>
-          `${name}: ${countText(count, "venda", "vendas")} com mais de um ano de garantia, muito mais do que os colegas`,
-      ),
+      offers && `Ofertas em vendas sem nome pagas em dinheiro: ${offers}`,
+      left && `Tirado de vendas antes do pagamento em dinheiro, ou cancelado: ${left}`,
+      guaranteed && `Vendas com mais de um ano de garantia: ${guaranteed}`,
       ...[...often]
         .filter(([, count]) => count >= FEW)
         .map(
