@@ -1,10 +1,11 @@
 /** Finds the user or person responsible for a document. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { lineTotal, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -80,17 +81,32 @@ const claimedIn = (context: Context, order: PedidoJson, before: PedidoJson): Gai
         }))
     : [];
 
-function tellLosers(context: Context, order: PedidoJson, personIds: readonly string[], title: string): void {
+function tellLosers(
+  context: Context,
+  order: PedidoJson,
+  personIds: readonly string[],
+  title: string,
+  by = context.user.name,
+): void {
   const { user } = context;
   const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== user.id);
-  const notice = { event: lost, title, body: `Por ${user.name}` };
+  const notice = { event: lost, title, body: `Por ${by}` };
   if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
 }
 
-const itemsIn = (order: PedidoJson): string[] => [
-  ...(order.produtos ?? []).map((line) => productIdOf(line)),
-  ...(order.servicos ?? []).map(({ servicoId = "" }) => servicoId),
-];
+const itemOf = (line: Line): string =>
+  "servicoNome" in line ? (line.servicoId ?? "") : productIdOf(line as PedidoProdutoJson);
+
+/** What the lines whose items are also in another document would cost here, up to its quantities. */
+function worthIn(order: PedidoJson, sold: PedidoJson): Cents {
+  const quantities = new Map<string, number>();
+  for (const line of linesOf(sold))
+    quantities.set(itemOf(line), (quantities.get(itemOf(line)) ?? 0) + Number(line.quantidade));
+  return linesOf(order).reduce((sum, line) => {
+    const quantity = itemOf(line) ? Math.min(Number(line.quantidade), quantities.get(itemOf(line)) ?? 0) : 0;
+    return sum + lineTotal(line.valorUnitario, quantity);
+  }, 0);
+}
 
 const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(order)} agora são de outro vendedor`;
 
@@ -138,10 +154,9 @@ const OFFER_DAYS = 30;
 
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
- * it was.
+ * it was. A little of it is what a customer buys every week.
  */
 function tellOfOffers(context: Context, order: PedidoJson): void {
-  const sold = new Set(itemsIn(order));
   const { pessoa = {}, vendedor } = order;
   if (!pessoa.id || isAnybody(pessoa)) return;
   const open = orders(context).list({
@@ -150,9 +165,10 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   });
   for (const offer of open) {
     const seller = offer.vendedor?.id ?? "";
-    const isSold = itemsIn(offer).some((id) => id && sold.has(id)) || offer.totalVisto?.tirado?.[seller];
-    if (seller && seller !== vendedor?.id && isSold)
-      tellLosers(context, order, [seller], `${pessoa.nome} comprou o que estava em ${documentLabel(offer)}, que é seu`);
+    const worth = worthIn(offer, order);
+    const isSold = (worth > 0 && 2 * worth >= worthIn(offer, offer)) || offer.totalVisto?.tirado?.[seller];
+    const title = `${pessoa.nome} comprou o que estava em ${documentLabel(offer)}, que é seu`;
+    if (seller && seller !== vendedor?.id && isSold) tellLosers(context, order, [seller], title, vendedor?.nome);
   }
 }
 

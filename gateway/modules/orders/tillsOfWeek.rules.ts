@@ -103,8 +103,8 @@ function compared(
   const shares = [...tills]
     .filter(([, own]) => own[whole] > 0)
     .toSorted(([, a], [, b]) => b[part] / b[whole] - a[part] / a[whole]);
-  const percentOf = (own: Till) => `${Math.round((100 * own[part]) / own[whole])}% do que vendeu`;
-  return someOf(shares.map(([name, own]) => `${name} ${textOf(own[part])} (${percentOf(own)})`));
+  const percentOf = (own: Till) => Math.round((100 * own[part]) / own[whole]);
+  return someOf(shares.map(([name, own]) => `${name} ${textOf(own[part])} (${percentOf(own)}%)`));
 }
 
 /** The numbers that stand on consumer notes, by their notes: the sales may have none. */
@@ -172,7 +172,7 @@ joinWeek({
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
       offers && `Ofertas em vendas sem nome pagas em dinheiro: ${offers}`,
-      left && `Tirado de vendas antes do pagamento em dinheiro, ou cancelado: ${left}`,
+      left && `Tirado de vendas ou cancelado antes do pagamento, e quanto é do recebido em dinheiro: ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia: ${guaranteed}`,
       ...[...often]
         .filter(([, count]) => count >= FEW)
