@@ -32,7 +32,7 @@ import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
-import { cancelLetter, issueLetter, returnToLetter, spendLetter } from "./shared/creditLetters.ts";
+import { cancelLetter, issueLetter, raiseLetter, returnToLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles, titlesOf } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -376,6 +376,12 @@ it("a letter's price is given back only with the letter, and as far as nothing w
   expect([rest()[0]!.valor, ana.records(CartaCreditoSchema).get(used.letter.id!).situacao]).toEqual([150, "UTILIZADA"]);
   // The customer would rather keep it.
   await cancel(rest()[0]!);
+  expect(ana.records(CartaCreditoSchema).get(used.letter.id!)).toMatchObject({ valor: 250, saldo: 150 });
+  // So does what an earlier version has owed him, which had made the letter smaller.
+  raiseLetter(ana, used.letter.id!, -150_00);
+  const origin = { tipo: "pag", origem: "CARTA_CREDITO", origemId: used.letter.id! } as const;
+  const [older] = makeTitles(ana, origin, [{ key: "older", descricao: "Saldo", valor: 150, pessoaId: "rita" }]);
+  await cancel(older!);
   expect(ana.records(CartaCreditoSchema).get(used.letter.id!)).toMatchObject({ valor: 250, saldo: 150 });
   // What it had paid is cancelled: it is whole again.
   returnToLetter(ana, used.letter.id!, "basket");

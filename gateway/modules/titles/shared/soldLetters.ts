@@ -5,7 +5,7 @@ import type { Context } from "../../../core/context.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { newId } from "../../../core/records.ts";
-import { cancelLetter, issueLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
+import { cancelLetter, findLetter, issueLetter, raiseLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { bookPayment, makeTitles, takeBackTitles, titles, type Payment } from "./titles.ts";
 
 /** The origin of the title with the letter's price. */
@@ -75,6 +75,10 @@ export function payRestBack(context: Context, letter: CartaCreditoJson, price?: 
 }
 
 /** What was to be paid back stays the customer's credit after all. */
-export function keepRest(context: Context, { id = "", origem, tipo, origemId = "" }: ContasJson): void {
-  if (origem === SOLD && tipo === "pag") returnToLetter(context, origemId, id);
+export function keepRest(context: Context, { id = "", origem, tipo, origemId = "", valor }: ContasJson): void {
+  if (origem !== SOLD || tipo !== "pag") return;
+  const isUse = findLetter(context, origemId)?.historico?.some((use) => use.id === id);
+  if (isUse) returnToLetter(context, origemId, id);
+  // Earlier versions made the letter smaller instead.
+  else raiseLetter(context, origemId, toCents(valor));
 }
