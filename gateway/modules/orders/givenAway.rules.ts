@@ -96,15 +96,18 @@ function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson
 }
 
 /** Whoever packs the goods reads the notes; mostly they tell of other purchases, so this calls nobody. */
-const tellNotes = (context: Context, order: PedidoJson): void =>
+function tellNotes(context: Context, order: PedidoJson): void {
+  const amount = namedInNotes(context, order);
+  if (amount <= 0) return;
   tellOfDay(context, inNotes, "em itens citados só nas observações de vendas", {
     what: documentLabel(order),
-    amount: namedInNotes(context, order),
+    amount,
     actionUrl: documentPath(order),
     isUsual: true,
     callsNobody: true,
     by: writerOfNotes(context, order) ?? context.caller.user,
   });
+}
 
 joinSales("givenAway", {
   of: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
