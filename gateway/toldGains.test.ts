@@ -186,6 +186,10 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   ]);
   await rename(nadir, awaited, { id: friend });
   expect(told()).toHaveLength(3);
+  const phone = await write({ pessoa: { telefone: "31988886666" } });
+  await pay(phone, 400);
+  await rename(nadir, phone, { id: friend });
+  expect(inboxOf(boss, "loja.admin").some(({ body = "" }) => body.includes("de 31988886666 para"))).toBe(true);
   // Nor by a record that bears her name for as long as it takes.
   const people = boss.records(PersonSchema);
   const marta = people.create({ name: "Marta Souza" });

@@ -24,7 +24,8 @@ function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): voi
     subject: `Sua ordem de serviço em ${company} mudou`,
     text: `${label}, do equipamento que você deixou, agora está em nome de outra pessoa.`,
   }));
-  if (!isTold) tellOtherName(context, `${label}, de ${former.nome} para ${order.pessoa?.nome || "ninguém"}`);
+  if (!isTold)
+    tellOtherName(context, `${label}, de ${former.nome || former.telefone} para ${order.pessoa?.nome || "ninguém"}`);
 }
 
 /** What tells one machine from all others. Where it has no number, people write "S/N" or "000". */

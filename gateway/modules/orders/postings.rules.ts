@@ -367,7 +367,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!former && !gone.length) return;
   // Guests of the online store are in no register before they have paid all.
   const guestMail = typedInStore(context, before).email;
-  if (!payer.id && !payer.nome && !guestMail) return;
+  if (!payer.id && !payer.nome && !payer.telefone && !guestMail) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
   const items = gone.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
@@ -382,9 +382,13 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const hasAll = isClosed && !payer.id && !payer.cpfCnpj && (before.dataHoraEntrega || !isAwaited(context, before));
   const isReleased = isClosed && Boolean(payer.id || payer.cpfCnpj) && !hasJustReceived(context, before);
   if (hasAll || isReleased || (isTold && !former)) return;
-  if (former) return tellOtherName(context, `${label}, de ${payer.nome} para ${order.pessoa?.nome || "ninguém"}`);
+  if (former)
+    return tellOtherName(
+      context,
+      `${label}, de ${payer.nome || payer.telefone} para ${order.pessoa?.nome || "ninguém"}`,
+    );
   tellTakenBack(context, {
-    what: `${label}: o que ${payer.nome} pagou não paga mais ${items}`,
+    what: `${label}: o que ${payer.nome || payer.telefone} pagou não paga mais ${items}`,
     amount,
     actionUrl: documentPath(order),
     isUsual: true,

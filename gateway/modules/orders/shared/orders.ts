@@ -293,6 +293,8 @@ const wordsOf = ({ nome }: Buyer) =>
 /** Whether it is a name for all whom nobody knows, or none. */
 export const isAnybody = (buyer: Buyer): boolean => !buyer.cpfCnpj && !wordsOf(buyer).length;
 
+const digitsOf = (text = "") => text.replace(/\D/g, "");
+
 /** "Rafa" is Rafael. */
 const isSameWord = (one = "", other = ""): boolean => one.startsWith(other) || other.startsWith(one);
 
@@ -304,7 +306,8 @@ const PERSONS_NUMBER = 11;
  * was only typed may be found in the register by his number.
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
-  if (isAnybody(was)) return true;
+  // Who has left nothing but a phone is somebody, too.
+  if (isAnybody(was)) return !digitsOf(was.telefone) || digitsOf(was.telefone) === digitsOf(now.telefone);
   if (was.id && was.id !== now.id) return false;
   const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
   const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
