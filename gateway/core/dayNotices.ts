@@ -184,8 +184,12 @@ function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line:
   const { by, of, leastOfWeek } = notices[0]!.data!;
   const cents = total("quiet") - total("told");
   if (of) return { cents, line: cents < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(cents))} ${of}` };
-  const days = notices.map(({ title, createdAt }) => `${dayText(dayOf(createdAt!))}: ${title?.replace(/ hoje$/, "")}`);
-  return { cents: 0, line: total("count") - total("told") < Number(leastOfWeek ?? 2) ? "" : days.join("\n") };
+  const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
+  const lines = Array.from(
+    days,
+    ([title, same]) => `${same.map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5)).join(", ")}: ${title}`,
+  );
+  return { cents: 0, line: total("count") - total("told") < Number(leastOfWeek ?? 2) ? "" : lines.join("\n") };
 }
 
 /** The largest come first, and the rest is counted. */

@@ -56,7 +56,7 @@ function tellMoved(
     names: [`${what} ${place ? `vai para ${place}` : "não vai mais para o endereço do cliente"}`],
     titleOf,
     isUsual: isUsual || isNeeded,
-    ...(isNeeded && { callsFrom: Infinity }),
+    callsFrom: isNeeded ? Infinity : 3,
     leastOfWeek: 1,
   });
 }
@@ -83,17 +83,13 @@ const staysHere = (context: Context, order: PedidoJson): boolean =>
  * a second time.
  */
 function isBroughtAfterwards(context: Context, order: PedidoJson, before: PedidoJson): boolean {
-  // Who paid has taken the goods along, if the sale was corrected to another name afterwards.
-  const wasTakenAlong = () =>
-    before.dataHoraEntrega === before.dataHoraFechamento || firstBuyer(context, order.id) !== order.pessoa?.id;
-  const isAwaitedAgain =
-    Boolean(before.dataHoraEntrega && !order.dataHoraEntrega) && (isBrought(order) || wasTakenAlong());
   const isNewlyBrought = isBrought(order) && !isBrought(before);
   const [now, was] = [order, before].map(({ pessoa }) => pessoa);
   const hasTypedAddress = Boolean(now?.endEndereco && !was?.endEndereco && now.id === was?.id);
   return (
     before.situacao === "FECHADO" &&
-    (isAwaitedAgain || ((isNewlyBrought || hasTypedAddress) && !staysHere(context, order))) &&
+    (isNewlyBrought || hasTypedAddress) &&
+    !staysHere(context, order) &&
     !trucksOf(context, [order.id!]).length
   );
 }

@@ -109,6 +109,8 @@ function tellNotes(context: Context, order: PedidoJson): void {
   });
 }
 
+const MOST_OF_REASON = 60;
+
 joinSales("givenAway", {
   of: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   after: ["releases", "takenItems"],
@@ -128,7 +130,12 @@ joinSales("givenAway", {
     const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
     const off = isSold ? offPrices(context, order) : 0;
     const given = Math.max(left, off);
-    const how = !isSold ? "cancelado" : off < left ? "tirado antes do pagamento" : "vendido abaixo do preço cheio";
+    const why = order.cancelamentoMotivo?.slice(0, MOST_OF_REASON);
+    const how = !isSold
+      ? `cancelado${why ? ` ("${why}")` : ""}`
+      : off < left
+        ? "tirado antes do pagamento"
+        : "vendido abaixo do preço cheio";
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);
