@@ -5,6 +5,7 @@ import { useLoad } from "@/core/dialogs/useLoad";
 import { isKit } from "@/modules/products/shared/composition";
 import { productIdOf } from "@/modules/products/shared/productIdOf";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
+import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
 
 interface Options {
   isActive: () => boolean;
@@ -46,6 +47,7 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
     quantity: Number(row.quantidade ?? 1),
     stockId: stockId(),
     serial: row.serial,
+    umLote: isControlled(row),
   });
 
   async function tell() {
