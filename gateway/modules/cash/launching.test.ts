@@ -101,6 +101,19 @@ it.each([
   expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
 });
 
+it("who rents a chair is paid her many shares less the rent, though some of them come to that amount", async () => {
+  const bank = makeBank();
+  const rent = owe("rec", "Vera Ondina", 600);
+  const { pessoaId } = titles(ana).get(rent);
+  const shares = [150, 45, 45, 75, 195, 150, 150, 50, 150, 195, 150].map((valor, place) =>
+    owe("pag", "Vera Ondina", valor, { pessoaId, vencimento: startOf(ago(20 - place)) }),
+  );
+  await bank.says([0, -755, "PIX ENVIADO VERA ONDINA"]);
+  expect(await launched(bank, -755)).toMatch(/600,00 que não saíram são o que deve.*\n.*755,00 faltam em/);
+  expect(await launched(bank, -755, "SIM")).toBe("done");
+  expect([[...shares, rent].every(isPaid), bank.balance()]).toEqual([true, -755_00]);
+});
+
 it("a forgotten sale that is entered after its Pix was launched does not stand twice in silence", async () => {
   const bank = makeBank();
   await bank.says([9, 46.47, "PIX RECEBIDO"]);

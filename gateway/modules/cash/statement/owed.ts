@@ -65,11 +65,14 @@ export const ownSum: Recogniser = (asked) => {
   const sold = whole.filter(({ sale }) => sale);
   const forgiven = owedIn(invoices.filter(({ sale }) => sold.some((one) => one.sale === sale))) - owedIn(sold);
   const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
-  return {
+  const sum = {
     question: `${asked.money()} faltam em ${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name}${rest}.`,
     about: whole.map(idOf),
     agree: () => payTogether(asked.context, asked.line, whole),
   };
+  // People pay in order. Among many small debts, such as commissions, others come to any amount by chance.
+  const isInOrder = whole.every((one) => invoices.slice(0, whole.length).some((first) => idOf(first) === idOf(one)));
+  return isInOrder ? sum : [lessOtherWay(asked) ?? [], sum].flat();
 };
 
 /** The sender has kept what is owed to him, such as an agency its commission. */
