@@ -60,9 +60,9 @@ export class Asked {
     return (this.#due ??= this.dueWithin(NEAR.title));
   }
 
-  dueWithin(days: number): Counterpart[] {
+  dueWithin(days: number, people?: readonly string[]): Counterpart[] {
     const { caixaId = "", valor, data = "", descricao = "" } = this.line;
-    const found = [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days)];
+    const found = [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days, people)];
     return found.filter((title) => mayPay(descricao, title));
   }
 

@@ -121,7 +121,7 @@ export function dueFirst<Proposal extends SugestaoJson>(
 function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
   if (title.faturaId) return new Set();
   const sign = title.tipo === "pag" ? -1 : 1;
-  const until = lastDiscountDay(title);
+  const until = title.descontoDiaPercentual || title.descontoDiaValor ? lastDiscountDay(title) : "";
   const early = until < since ? 0 : debtOn(title, until).total;
   const amounts = [title.divida, title.valorAberto, fromCents(early)].map((value) => toCents(value) * sign);
   return new Set(amounts.filter((amount) => amount !== 0));
@@ -130,16 +130,18 @@ function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
 /** Nobody gives a discount to whom has so many days left. */
 const EARLY_DAYS = 30;
 
-/** Open titles of these amounts that lines of some days may have paid; `near`: how far around them they are due. */
+/** Open titles of these amounts, or of these people among them, that lines of some days may have paid; `near`: how far around them they are due. */
 export function* openTitlesOf(
   context: Context,
   caixaId: string,
   amounts: readonly Cents[],
   days: readonly string[],
   near: number,
+  people?: readonly string[],
 ): Generator<Counterpart> {
   // Only titles in the account's currency, since the bank does not tell the exchange rate.
-  const match = { situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) };
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const match = { situacao: "PENDENTE", tipoMoeda, ...(people && { pessoaNome: people }) };
   const owed = amounts.map((amount) => fromCents(Math.abs(amount)));
   const due = around(days, near, near, "vencimento");
   const early = around(days, 1, Math.min(near, EARLY_DAYS), "vencimento");

@@ -6,7 +6,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -42,6 +42,13 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
 const dueOf = ({ due }: Invoice): string => due || "9";
 const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
 
+/** Where very many are open, only those that an amount can have paid are read. */
+export const upTo = (paid: Cents): FilterConditionJson => ({
+  fieldName: "valorAberto",
+  operator: "LTE",
+  value: String(fromCents(paid)),
+});
+
 /**
  * Open titles in the currency of the line's account, the earliest due first, with what was owed for them on its day. `due`: only those due so many
  * days before and after it.
@@ -51,12 +58,12 @@ export const openInvoices = (
   { caixaId, data = "" }: ExtratoLancamentoJson,
   match: Query<ContasJson>["match"],
   due?: readonly [before: number, after: number],
-  whose: readonly FilterConditionJson[] = [ownDebt],
+  conditions: readonly FilterConditionJson[] = [ownDebt],
 ): Invoice[] =>
   titles(context)
     .list({
       match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
-      conditions: [...whose, ...(due ? around([data], ...due, "vencimento") : [])],
+      conditions: [...conditions, ...(due ? around([data], ...due, "vencimento") : [])],
     })
     .filter(({ faturaId }) => !faturaId)
     .map((title) => invoiceOf(title, dayOf(data)))
@@ -168,7 +175,9 @@ export function lateBills(context: Context, line: ExtratoLancamentoJson, named: 
   if (paid <= 0) return [];
   // Nobody charges interest for a commission.
   const overdue = () =>
-    openInvoices(context, line, { tipo: "pag" }, [90, -1]).filter(({ title }) => title!.origem !== COMMISSION);
+    openInvoices(context, line, { tipo: "pag" }, [90, -1], [ownDebt, upTo(paid)]).filter(
+      ({ title }) => title!.origem !== COMMISSION,
+    );
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
   return (named.length || !isAnybodys() ? named : overdue())

@@ -30,6 +30,7 @@ import {
 import { letterFor, matchWithRest, payTogether, payWhole, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
+import type { Counterpart } from "./proposals.ts";
 import { NEAR, WIDE } from "./reach.ts";
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
@@ -38,16 +39,19 @@ const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
   agree: () => asked.match(proposal),
 });
 
+/** Some pay months late: then the line has to name them, and nobody else who shares their first name. */
+function farTitle(asked: Asked): Counterpart[] {
+  const { context, told, sender } = asked;
+  const named = ofSender(context, told, knownPeople(context, [sender]), (name) => name);
+  return named.length ? asked.dueWithin(WIDE.title, named).slice(0, 1) : [];
+}
+
 /** A title of this amount that the line's sender may owe. */
 export const ownTitle: Recogniser = (asked) => {
   const { context, told, due, payers } = asked;
   const isSender = sendersAmong([...due.map(({ person }) => person), ...payers])(asked.sender);
   const near = due.filter(({ person }) => isSender(person));
-  // Some pay months late: then the line has to name them, and nobody else who shares their first name.
-  const likely = near.length
-    ? near
-    : ofSender(context, told, asked.dueWithin(WIDE.title), ({ person }) => person).slice(0, 1);
-  return [...Map.groupBy(likely, ({ person }) => person).values()].map(([title]) =>
+  return [...Map.groupBy(near.length ? near : farTitle(asked), ({ person }) => person).values()].map(([title]) =>
     paysTitle(asked, dueFirst(context, title!.proposal, told)),
   );
 };
@@ -200,7 +204,8 @@ const owedBy =
 export const familysDebt = owedBy(({ sender }, name) => isFamilyNamedIn(sender, name));
 
 /** Whosever it is, if the line names nobody who is known. */
-export const strangersDebt = owedBy(({ context, sender }) => !namesSomebody(context, sender));
+export const strangersDebt: Recogniser = (asked) =>
+  namesSomebody(asked.context, asked.sender) ? undefined : anybodysDebt(asked);
 
 /** Whosever it is: friends pay for each other. */
 export const anybodysDebt = owedBy(() => true);
