@@ -141,18 +141,19 @@ export function* openTitlesOf(
 ): Generator<Counterpart> {
   // Only titles in the account's currency, since the bank does not tell the exchange rate.
   const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
-  const match = { situacao: "PENDENTE", tipoMoeda, ...(people && { pessoaNome: people }) };
+  const match = { situacao: "PENDENTE", tipoMoeda };
   const owed = amounts.map((amount) => fromCents(Math.abs(amount)));
   const due = around(days, near, near, "vencimento");
   const early = around(days, 1, Math.min(near, EARLY_DAYS), "vencimento");
   // Each of them finds its titles in an index: very many may be open.
-  const queries = [
+  const byAmount = [
     ...["divida", "valorAberto"].map((name) => ({ match: { ...match, [name]: owed }, conditions: due })),
     ...["descontoDiaPercentual", "descontoDiaValor"].map((fieldName) => ({
       match,
       conditions: [...early, { fieldName, operator: "GT" as const, value: "0" }],
     })),
   ];
+  const queries = people ? [{ match: { ...match, pessoaNome: people }, conditions: due }] : byAmount;
   const all = new Map(queries.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
   const found = [...all.values()].toSorted((one, other) => one.vencimento!.localeCompare(other.vencimento!));
   const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
