@@ -1,4 +1,4 @@
-/** Money that others have collected for the company: the bank by boletos, and card companies. */
+/** Lines that stand for many payments at once: what the bank and card companies have collected, and what the company pays from a file. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";

@@ -22,39 +22,47 @@ import {
 } from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
-/** What a line may be, the likeliest first. */
+/** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
 const likely: readonly Recogniser[] = [
+  // Booked already, with just this amount.
   typedAlready,
   inSum,
   takenBack,
+  // What the bank's own words say.
   inVain,
   invested,
   cashOfDrawer,
   cashOfSafe,
   ofBatch,
+  ownCardsBill,
+  // Owed, with just this amount, by whom the line names.
   wholeInstalment,
   ownTitle,
   ownSum,
-  ownCardsBill,
-  waitingForLine,
   billWithReturned,
   billWithInterest,
-  thereAndBack,
+  // Less a fee, or together with something else.
+  waitingForLine,
   ofBoletos,
   ofPix,
   ofCardsLessRefunds,
   ofCards,
   lessOtherWay,
-  bookedForOther,
-  familysDebt,
-  familysSum,
-  withAdvance,
-  otherAmount,
-  besideAdvance,
+  // Gone or come before, or only moved.
+  thereAndBack,
   ofLetter,
   theOtherWay,
   betweenAccounts,
   withNamedAccount,
+  // Somebody else's, with just this amount.
+  bookedForOther,
+  familysDebt,
+  familysSum,
+  // A part of what is owed, or more.
+  withAdvance,
+  otherAmount,
+  besideAdvance,
+  // Anybody's, if the line names nobody who is known.
   strangersDebt,
 ];
 
