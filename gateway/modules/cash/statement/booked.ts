@@ -8,7 +8,6 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { transferMoney } from "../shared/movements.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -17,12 +16,13 @@ import { isLessFee } from "./collected.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
+import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender, payersOf } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
-import { MOVED, movedHere } from "./takingBack.ts";
+import { movedHere } from "./takingBack.ts";
 
 /** Finds a movement typed for the same payment, in this account or another one. */
 function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
@@ -58,22 +58,15 @@ export const mayBeHere = (context: Context, movement: MovimentoCaixaJson, curren
   !movedHere(context, movement.id!).length;
 
 /** Transfers a movement typed in another account to the statement's account, and answers the one there. */
-export function bringHere(context: Context, line: ExtratoLancamentoJson, twin: MovimentoCaixaJson): MovimentoCaixaJson {
-  const amount = toCents(line.valor);
-  const [from, to] = amount > 0 ? [twin.caixa!, line.caixaId!] : [line.caixaId!, twin.caixa!];
-  const sides = transferMoney(context, {
-    from,
-    to,
-    items: [{ tipoPagamento: twin.tipoPagamento, amount: Math.abs(amount) }],
-    source: MOVED,
-    sourceId: twin.id!,
-    key: newId(),
+export const bringHere = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  twin: MovimentoCaixaJson,
+): MovimentoCaixaJson =>
+  moveFor(context, line, twin.caixa, {
+    ...{ tipoPagamento: twin.tipoPagamento, sourceId: twin.id!, key: newId() },
     descricao: `Está em outra conta: ${twin.descricao}`.slice(0, 200),
-    createdAt: line.data,
-    turnoId: "",
-  });
-  return sides.find(({ caixa }) => caixa === line.caixaId)!;
-}
+  }).here;
 
 /** What was given back to whom the line names, though the bank has told nothing near of how it had come; and then how it had. */
 function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
@@ -108,8 +101,8 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
 const bookedIn = (asked: Asked, place = "", text = "", day?: string, cents = asked.paid): string =>
   `${asked.money(cents)} já estão em "${place}": ${text} (${day}).`;
 
-/** A movement for just this money. */
-const isBooked = (asked: Asked, movement: MovimentoCaixaJson, person?: string): SameMoney => {
+/** Matches the line with a movement for just its money. */
+const standsFor = (asked: Asked, movement: MovimentoCaixaJson, person?: string): SameMoney => {
   const { id, caixa, caixaNome, descricao, createdAt } = movement;
   return {
     question: bookedIn(asked, caixaNome, descricao, [person, onDay(createdAt)].filter(Boolean).join(", ")),
@@ -124,7 +117,7 @@ const isBooked = (asked: Asked, movement: MovimentoCaixaJson, person?: string): 
 /** A movement that was typed for this money, here or in another account. */
 export const typedAlready: Recogniser = (asked) => {
   const twin = twinOf(asked.context, asked.line);
-  return twin && isBooked(asked, twin);
+  return twin && standsFor(asked, twin);
 };
 
 /** Several movements, or one together with other lines. */
@@ -145,7 +138,7 @@ export const inSum: Recogniser = (asked) => {
 /** What was given back already, or what had come before that. */
 export const takenBack: Recogniser = (asked) => {
   const returned = givenBack(asked.context, asked.line);
-  return returned && isBooked(asked, returned);
+  return returned && standsFor(asked, returned);
 };
 
 /** A movement of the line's sender that has waited for its line, also with another amount. */
@@ -176,7 +169,7 @@ export const bookedForOther: Recogniser = (asked) => {
   const { caixaId, valor } = line;
   const [booked, ...others] = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS));
   const isAlone = !others.length && lines(context).count({ match: { caixaId, valor, situacao: "PENDENTE" } }) < 2;
-  return booked && isAlone ? isBooked(asked, booked, booked.pessoaNome) : undefined;
+  return booked && isAlone ? standsFor(asked, booked, booked.pessoaNome) : undefined;
 };
 
 const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney => ({

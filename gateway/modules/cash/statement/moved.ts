@@ -130,18 +130,22 @@ export const cashOfSafe: Recogniser = (asked) => {
 };
 
 /** Transfers the line's money between its account and another one of the company; answers the movements there. */
-function moveFor(
+export function moveFor(
   context: Context,
-  { id, caixaId = "", valor, data }: ExtratoLancamentoJson,
+  { id, caixaId = "", valor, data: createdAt }: ExtratoLancamentoJson,
   other = "",
-  way: Omit<Transfer["items"][number], "amount"> = { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" },
+  {
+    tipoPagamento = "TRANSFERENCIA BANCARIA",
+    turnoId = "",
+    gaveta,
+    ...more
+  }: Partial<Transfer> & { tipoPagamento?: string } = {},
 ): { here: MovimentoCaixaJson; there: MovimentoCaixaJson } {
   const amount = toCents(valor);
   const [from, to] = amount > 0 ? [other, caixaId] : [caixaId, other];
-  const [left, arrived] = transferMoney(context, {
-    ...{ from, to, items: [{ ...way, amount: Math.abs(amount) }] },
-    ...{ source: MOVED, sourceId: `extrato-${id}-${newId()}`, createdAt: data },
-  });
+  const items = [{ tipoPagamento, amount: Math.abs(amount), turnoId, gaveta }];
+  const sourceId = `extrato-${id}-${newId()}`;
+  const [left, arrived] = transferMoney(context, { from, to, items, source: MOVED, sourceId, createdAt, ...more });
   return amount > 0 ? { here: arrived!, there: left! } : { here: left!, there: arrived! };
 }
 
