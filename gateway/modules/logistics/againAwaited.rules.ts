@@ -46,7 +46,8 @@ joinSales("againAwaited", {
     const isPaid =
       before?.situacao === "FECHADO" && order.situacao === "FECHADO" && order.pagamentos?.some(isEffective);
     const { user } = context.caller;
-    if (!user || !isPaid || context.can(RIGHT)) return;
+    // Glasses wait for their customer, and what is made again is told by the laboratory's rules.
+    if (!user || !isPaid || order.otica?.receita?.tipo || context.can(RIGHT)) return;
     const isAgain = isTakenBack(context, order, before);
     if (!isAgain && !isPutAside(context, order, before)) return;
     const [one, many] = isAgain ? ["venda já entregue", "vendas já entregues"] : ["venda do caixa", "vendas do caixa"];
