@@ -1022,8 +1022,8 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   };
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10 \(\d+%\)/m);
-  expect(body).toMatch(/^Tirado de vendas .*: Gina R\$\s4\.685,20 \(/m);
-  expect(body).toMatch(/^Vendas com mais de um ano de garantia: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
+  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
+  expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
   // Beside a colleague who has hardly sold anything, nobody is conspicuous.
   await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });

@@ -187,7 +187,11 @@ function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line:
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
   const lines = Array.from(
     days,
-    ([title, same]) => `${same.map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5)).join(", ")}: ${title}`,
+    ([title, same]) =>
+      `${same
+        .toReversed()
+        .map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5))
+        .join(", ")}: ${title}`,
   );
   return { cents: 0, line: total("count") - total("told") < Number(leastOfWeek ?? 2) ? "" : lines.join("\n") };
 }

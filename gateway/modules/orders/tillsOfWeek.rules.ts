@@ -171,9 +171,9 @@ joinWeek({
     const left = compared(tills, ["left", "cash"], isOften, money);
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
-      offers && `Ofertas em vendas sem nome pagas em dinheiro: ${offers}`,
-      left && `Tirado de vendas ou cancelado antes do pagamento, e quanto é do recebido em dinheiro: ${left}`,
-      guaranteed && `Vendas com mais de um ano de garantia: ${guaranteed}`,
+      offers && `Ofertas em vendas sem nome pagas em dinheiro (% dessas vendas): ${offers}`,
+      left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
+      guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
       ...[...often]
         .filter(([, count]) => count >= FEW)
         .map(
