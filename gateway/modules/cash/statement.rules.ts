@@ -32,12 +32,12 @@ import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";
-import { candidatesFor } from "./statement/proposals.ts";
+import { candidatesFor } from "./statement/singles.ts";
 import { around, WIDE } from "./statement/reach.ts";
 import type { SameMoney } from "./statement/asked.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements, type Statement } from "./statement/statementFile.ts";
-import { proposalsFor } from "./statement/suggestions.ts";
+import { proposalsFor } from "./statement/proposals.ts";
 import { groupsWith, openLine } from "./statement/groupsAround.ts";
 import { takeBackFormer, takeBackPaid } from "./statement/takingBack.ts";
 

@@ -13,7 +13,7 @@ import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payTogether } from "./paying.ts";
 import { payersOf } from "./people.ts";
-import { mayPay, type Counterpart } from "./proposals.ts";
+import { mayPay, type Counterpart } from "./singles.ts";
 import { NEAR } from "./reach.ts";
 
 /** A line that somebody launches as new money, with what several recognisers need to know of it. */

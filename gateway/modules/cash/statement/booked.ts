@@ -7,7 +7,6 @@ import { neutralSources } from "../../../../src/modules/cash/shared/movementSour
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { accountOf } from "../shared/accounts.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -18,28 +17,24 @@ import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
-import { ofSender, payersOf } from "./people.ts";
+import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 
 /** Finds a movement typed for the same payment, in this account or another one. */
-function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
-  const { id: lineId, caixaId = "", valor, data = "", descricao = "" } = line;
-  const currency = accountOf(context, caixaId).tipoMoeda;
-  const movements = context.records(MovimentoCaixaSchema);
-  const found = movements.list({
-    match: { valor },
-    conditions: around([data], TWIN_DAYS),
-    orderBy: [{ fieldName: "createdAt" }],
-  });
+function twinOf({ context, line, account, payers, sender }: Asked): MovimentoCaixaJson | undefined {
+  const { id: lineId, caixaId, valor, data = "" } = line;
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { valor }, conditions: around([data], TWIN_DAYS), orderBy: [{ fieldName: "createdAt" }] });
   /** Whether the movement is or was matched with another line. */
   const isTaken = (movement: MovimentoCaixaJson) =>
     [...lines(context).list({ match: { movimentoCaixaId: movement.id } }), ...linesOf(context, movement)].some(
       ({ id }) => id !== lineId,
     );
-  const isSender = sendersAmong(payersOf(context, [line]).get(toCents(valor)) ?? [])(descricao);
+  const isSender = sendersAmong(payers)(sender);
   const open = found.filter((movement) => {
     const { sourceKey, pessoaNome, aReceber } = movement;
     // For what was put on credit a title stands, which this money may pay.
@@ -47,7 +42,10 @@ function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJs
     // Leave out reversed movements, and those that earlier matches of this line have booked.
     return mayStand(context, movement) && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
   });
-  return open.find(({ caixa }) => caixa === caixaId) ?? open.find((movement) => mayBeHere(context, movement, currency));
+  return (
+    open.find(({ caixa }) => caixa === caixaId) ??
+    open.find((movement) => mayBeHere(context, movement, account.tipoMoeda))
+  );
 }
 
 /** Whether a movement of another account can be money of this currency that has come to the statement's account. */
@@ -116,7 +114,7 @@ const standsFor = (asked: Asked, movement: MovimentoCaixaJson, person?: string):
 
 /** A movement that was typed for this money, here or in another account. */
 export const typedAlready: Recogniser = (asked) => {
-  const twin = twinOf(asked.context, asked.line);
+  const twin = twinOf(asked);
   return twin && standsFor(asked, twin);
 };
 

@@ -16,7 +16,7 @@ import { accountOf } from "../shared/accounts.ts";
 import { isStanding } from "../shared/movements.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { AMOUNTS } from "./people.ts";
-import type { Counterpart } from "./proposals.ts";
+import type { Counterpart } from "./singles.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 export function* counterparts(

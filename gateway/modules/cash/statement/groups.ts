@@ -8,7 +8,7 @@ import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
 import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
-import type { OpenLine } from "./proposals.ts";
+import type { OpenLine } from "./singles.ts";
 
 /** A movement of the account that no line stands for yet; a receipt stands with its fee. */
 export interface Piece {

@@ -11,7 +11,7 @@ import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLin
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople } from "./people.ts";
 import { fullyNamedIn } from "./names.ts";
-import type { OpenLine } from "./proposals.ts";
+import type { OpenLine } from "./singles.ts";
 import { around, dayNumber } from "./reach.ts";
 
 export const openLine = ({

@@ -1,9 +1,8 @@
 /** Books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { newId } from "../../../core/records.ts";
 import { postMovement } from "../shared/movements.ts";
 
 /** What the user says of money that is new. */
@@ -25,7 +24,3 @@ export const launch = (
     ...{ createdAt: line.data, competence: line.data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" },
     docNumber: line.documento?.slice(0, 60),
   });
-
-/** Books what is left of a line beside what it is matched with. */
-export const launchRest = (context: Context, line: ExtratoLancamentoJson, said: Said, amount: Cents): string =>
-  launch(context, line, said, { amount, key: `${line.id}-${newId()}` }).id!;

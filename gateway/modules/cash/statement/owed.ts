@@ -30,7 +30,7 @@ import {
 import { letterFor, matchWithRest, payTogether, payWhole, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
-import type { Counterpart } from "./proposals.ts";
+import type { Counterpart } from "./singles.ts";
 import { NEAR, WIDE } from "./reach.ts";
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({

@@ -18,7 +18,7 @@ import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
 import { findMovement } from "../shared/movements.ts";
 import { owedIn, type Invoice } from "./invoices.ts";
-import { launchRest, type Said } from "./launching.ts";
+import { launch, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
 
 /** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
@@ -53,7 +53,7 @@ export function matchWithRest(
     invoices,
     toCents(line.valor) - toCents(sum(movements.map(({ valor }) => valor))),
   );
-  const rest = said && left ? [launchRest(context, line, said, left)] : [];
+  const rest = said && left ? [launch(context, line, said, { amount: left, key: `${line.id}-${newId()}` }).id!] : [];
   match(context, { lancamentoId: line.id, movimentoCaixaIds: [...movements.map(({ id }) => id!), ...ids, ...rest] });
 }
 

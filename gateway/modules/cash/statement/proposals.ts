@@ -1,148 +1,74 @@
-/** Proposes matches for lines of bank statements: existing movements before open titles, and each only once. */
-import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import type { Cents } from "../../../../src/core/money/money.ts";
-import { fold } from "../../../core/filter.ts";
-import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, isOtherIn, paysCard, sendersAmong } from "./names.ts";
-import { NEAR } from "./reach.ts";
+/** What is proposed for the open lines of a statement. */
+import { setImmediate as breath } from "node:timers/promises";
+import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { inPortions } from "../../../core/pieces.ts";
+import { counterparts, dueFirst } from "./counterparts.ts";
+import { choose } from "./groups.ts";
+import { isNextInstalment } from "./invoices.ts";
+import { payersOf } from "./people.ts";
+import { isOtherWay, propose, type Counterpart } from "./singles.ts";
+import { groupsAround, openLine } from "./groupsAround.ts";
 
-export interface OpenLine {
-  id: string;
-  amount: Cents;
-  /** The day, as a number of days since 1970. */
-  day: number;
-  text: string;
-  /** Movement with which the line was matched before. */
-  before?: string;
-}
+const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
 
-export interface Counterpart {
-  kind: "movement" | "title";
-  id: string;
-  amount: Cents;
-  day: number;
-  /** Name of the person who paid or was paid. */
-  person: string;
-  /** How it was paid, such as "PIX". */
-  way?: string;
-  proposal: SugestaoJson;
-}
-
-/** By which of the ways that banks name the money came. */
-function toldWays(text: string): string[] {
-  const words = fold(text);
-  return [...(words.includes("pix") ? ["PIX"] : []), ...(isCollected({ descricao: text }) ? ["BOLETO"] : [])];
-}
-
-const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
-  Boolean(way) && (toldWays(text).includes(way!) || fold(text).includes(fold(way!)));
-
-/** Whether the bank calls the money otherwise than it was booked. Who has paid his boleto and sends a Pix as well has paid twice. */
-export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
-  line.amount > 0 &&
-  ["PIX", "BOLETO"].includes(counterpart.way!) &&
-  toldWays(line.text).length > 0 &&
-  !isItsWay(line, counterpart);
-
-/** As banks call what they take or pay themselves, and cash that was fetched. */
-const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?)\b/;
-/** How bills for that are entered. */
-const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
-
-/** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
-const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
-  kind === "title" && /\b(dinh\w*|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
-
-const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
-
-/** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
-export function mayPay(text: string, { kind, person, proposal }: Counterpart): boolean {
-  if (kind === "movement" || !person || isNamedIn(text, person)) return true;
-  const { descricao = "", valor = 0 } = proposal;
-  return (
-    (!BANKS_OWN.test(fold(text)) || OF_BANK.test(fold(descricao))) &&
-    (valor > 0 || !paysCard(text) || OF_CARD.test(fold(descricao)))
-  );
-}
-
-function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
-  const { kind, id, day, person } = counterpart;
-  if (kind === "movement" && line.before === id) return 1;
-  const apart = Math.abs(line.day - day);
-  // Customers share first names with others: "João Silva" is not João Pereira. Suppliers are known by one word.
-  const isNamed = isNamedIn(line.text, person) && (line.amount < 0 || !isOtherIn(line.text, person));
-  const start = kind === "movement" ? 0.96 : 0.86;
-  return Math.max(
-    0.1,
-    Math.round(
-      (start +
-        (isNamed ? 0.09 : 0) +
-        (isItsWay(line, counterpart) ? 0.02 : 0) -
-        (isOtherWay(line, counterpart) ? 0.2 : 0) -
-        apart * (kind === "movement" ? 0.03 : 0.01)) *
-        100,
-    ) / 100,
-  );
-}
-
-/** These counterparts of the line's amount, the likeliest first. */
-export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): SugestaoJson[] =>
-  fitting
-    .map((counterpart) => ({
-      ...counterpart.proposal,
-      lancamentoId: line.id,
-      confianca: Math.min(1, confidenceOf(line, counterpart)),
-    }))
-    .sort((a, b) => b.confianca - a.confianca);
-
-/** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
-const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
-  Math.abs(day - one.day) <= NEAR[one.kind] || isNamedIn(text, one.person);
-
-/** `people`: who else has paid or owes an amount. */
-export function propose(
-  lines: readonly OpenLine[],
-  counterparts: readonly Counterpart[],
-  people: ReadonlyMap<Cents, ReadonlySet<string>>,
-): SugestaoJson[] {
-  const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
-  const equal = Map.groupBy(lines, ({ amount }) => amount);
-  const ways = new Map([...equal].map(([amount, own]) => [amount, new Set(own.flatMap(({ text }) => toldWays(text)))]));
-  const senders = new Map(
-    [...equal.keys()].map((amount) => {
-      const own = (byAmount.get(amount) ?? []).map(({ person }) => person);
-      return [amount, sendersAmong([...own, ...(people.get(amount) ?? [])])];
-    }),
-  );
-  const pairs = lines.flatMap((line) => {
-    const own = byAmount.get(line.amount) ?? [];
-    const isSender = senders.get(line.amount)!(line.text);
-    const fitting = own.filter(
-      (one) =>
-        line.before === one.id ||
-        (isNear(line, one) && isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
-    );
-    // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
-    const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
-    const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
-    const found = candidatesFor(line, likely);
-    // Number of other titles that would fit, so that the user knows of them.
-    const others = found.length - equal.get(line.amount)!.length;
-    return found
-      .slice(0, 50)
-      .map((proposal) =>
-        proposal.contaId && others > 0
-          ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
-          : proposal,
-      );
+/** One counterpart for each line. Those are `doubtful` whose money came otherwise than the bank says. */
+async function singlesFor(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+): Promise<{ sure: SugestaoJson[]; doubtful: SugestaoJson[] }> {
+  const byLine = new Map(open.map((line) => [line.id, line]));
+  // A month of a large company takes long: others have their turn.
+  const booked: Counterpart[] = [];
+  await inPortions(counterparts(context, caixaId, open), (one) => void booked.push(one));
+  const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
+  const proposed = propose(open.map(openLine), booked, payersOf(context, open));
+  const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
+  const pairs = proposed.flatMap((pair) => {
+    const line = byLine.get(pair.lancamentoId)!;
+    const first = dueFirst(context, pair, line, taken);
+    // "Lançar" asks about the one before it, of which goods went back.
+    if (isNextInstalment(context, line, first.contaId)) return [];
+    if (first.contaId) taken.add(first.contaId);
+    return first;
   });
-  const taken = new Set<string>();
-  return pairs
-    .sort((a, b) => b.confianca! - a.confianca!)
-    .filter(({ lancamentoId, movimentoCaixaId, contaId }) => {
-      const keys = [lancamentoId!, (movimentoCaixaId || contaId)!];
-      if (keys.some((key) => taken.has(key))) return false;
-      for (const key of keys) taken.add(key);
-      return true;
-    });
+  const isDoubtful = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) => {
+    const movement = byId.get(movimentoCaixaId);
+    return movement !== undefined && isOtherWay(openLine(byLine.get(lancamentoId)!), movement);
+  };
+  return { sure: pairs.filter((pair) => !isDoubtful(pair)), doubtful: pairs.filter(isDoubtful) };
+}
+
+/**
+ * One counterpart for each line, and then sums for the lines that have none. Money that came and went back is in the books with
+ * both of its movements: it pays no title of the same amount.
+ */
+export async function proposalsFor(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+): Promise<SugestaoJson[]> {
+  const { sure, doubtful } = await singlesFor(context, caixaId, open);
+  await breath();
+  const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const groups = groupsAround(
+    context,
+    caixaId,
+    open.filter(({ id }) => !byMovement.has(id)),
+    new Set(sure.map(({ movimentoCaixaId }) => movimentoCaixaId)),
+  );
+  // The bank pays the boletos of a day in one line: a Pix of the same amount is another payment.
+  const isInSum = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
+    groups.flat().some((one) => one.lancamentoId !== lancamentoId && one.movimentoCaixaIds?.includes(movimentoCaixaId));
+  const wentBack = choose(
+    groups.filter((group) => new Set(group.map(({ valor }) => Math.sign(Number(valor)))).size > 1),
+  );
+  const gone = idsOf(wentBack);
+  const single = [...sure, ...doubtful.filter((pair) => !isInSum(pair))].filter(
+    ({ lancamentoId }) => !gone.has(lancamentoId),
+  );
+  const known = idsOf([...single, ...wentBack]);
+  const others = groups.filter((group) => !group.some(({ lancamentoId }) => known.has(lancamentoId)));
+  return [...single, ...wentBack, ...choose(others)];
 }

@@ -1,0 +1,148 @@
+/** Proposes matches for lines of bank statements: existing movements before open titles, and each only once. */
+import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { Cents } from "../../../../src/core/money/money.ts";
+import { fold } from "../../../core/filter.ts";
+import { isCollected } from "../shared/statementLines.ts";
+import { isNamedIn, isOtherIn, paysCard, sendersAmong } from "./names.ts";
+import { NEAR } from "./reach.ts";
+
+export interface OpenLine {
+  id: string;
+  amount: Cents;
+  /** The day, as a number of days since 1970. */
+  day: number;
+  text: string;
+  /** Movement with which the line was matched before. */
+  before?: string;
+}
+
+export interface Counterpart {
+  kind: "movement" | "title";
+  id: string;
+  amount: Cents;
+  day: number;
+  /** Name of the person who paid or was paid. */
+  person: string;
+  /** How it was paid, such as "PIX". */
+  way?: string;
+  proposal: SugestaoJson;
+}
+
+/** By which of the ways that banks name the money came. */
+function toldWays(text: string): string[] {
+  const words = fold(text);
+  return [...(words.includes("pix") ? ["PIX"] : []), ...(isCollected({ descricao: text }) ? ["BOLETO"] : [])];
+}
+
+const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
+  Boolean(way) && (toldWays(text).includes(way!) || fold(text).includes(fold(way!)));
+
+/** Whether the bank calls the money otherwise than it was booked. Who has paid his boleto and sends a Pix as well has paid twice. */
+export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
+  line.amount > 0 &&
+  ["PIX", "BOLETO"].includes(counterpart.way!) &&
+  toldWays(line.text).length > 0 &&
+  !isItsWay(line, counterpart);
+
+/** As banks call what they take or pay themselves, and cash that was fetched. */
+const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?)\b/;
+/** How bills for that are entered. */
+const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
+
+/** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
+const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
+  kind === "title" && /\b(dinh\w*|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
+
+const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
+
+/** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
+export function mayPay(text: string, { kind, person, proposal }: Counterpart): boolean {
+  if (kind === "movement" || !person || isNamedIn(text, person)) return true;
+  const { descricao = "", valor = 0 } = proposal;
+  return (
+    (!BANKS_OWN.test(fold(text)) || OF_BANK.test(fold(descricao))) &&
+    (valor > 0 || !paysCard(text) || OF_CARD.test(fold(descricao)))
+  );
+}
+
+function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
+  const { kind, id, day, person } = counterpart;
+  if (kind === "movement" && line.before === id) return 1;
+  const apart = Math.abs(line.day - day);
+  // Customers share first names with others: "João Silva" is not João Pereira. Suppliers are known by one word.
+  const isNamed = isNamedIn(line.text, person) && (line.amount < 0 || !isOtherIn(line.text, person));
+  const start = kind === "movement" ? 0.96 : 0.86;
+  return Math.max(
+    0.1,
+    Math.round(
+      (start +
+        (isNamed ? 0.09 : 0) +
+        (isItsWay(line, counterpart) ? 0.02 : 0) -
+        (isOtherWay(line, counterpart) ? 0.2 : 0) -
+        apart * (kind === "movement" ? 0.03 : 0.01)) *
+        100,
+    ) / 100,
+  );
+}
+
+/** These counterparts of the line's amount, the likeliest first. */
+export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): SugestaoJson[] =>
+  fitting
+    .map((counterpart) => ({
+      ...counterpart.proposal,
+      lancamentoId: line.id,
+      confianca: Math.min(1, confidenceOf(line, counterpart)),
+    }))
+    .sort((a, b) => b.confianca - a.confianca);
+
+/** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
+const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
+  Math.abs(day - one.day) <= NEAR[one.kind] || isNamedIn(text, one.person);
+
+/** `people`: who else has paid or owes an amount. */
+export function propose(
+  lines: readonly OpenLine[],
+  counterparts: readonly Counterpart[],
+  people: ReadonlyMap<Cents, ReadonlySet<string>>,
+): SugestaoJson[] {
+  const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
+  const equal = Map.groupBy(lines, ({ amount }) => amount);
+  const ways = new Map([...equal].map(([amount, own]) => [amount, new Set(own.flatMap(({ text }) => toldWays(text)))]));
+  const senders = new Map(
+    [...equal.keys()].map((amount) => {
+      const own = (byAmount.get(amount) ?? []).map(({ person }) => person);
+      return [amount, sendersAmong([...own, ...(people.get(amount) ?? [])])];
+    }),
+  );
+  const pairs = lines.flatMap((line) => {
+    const own = byAmount.get(line.amount) ?? [];
+    const isSender = senders.get(line.amount)!(line.text);
+    const fitting = own.filter(
+      (one) =>
+        line.before === one.id ||
+        (isNear(line, one) && isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
+    );
+    // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
+    const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
+    const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
+    const found = candidatesFor(line, likely);
+    // Number of other titles that would fit, so that the user knows of them.
+    const others = found.length - equal.get(line.amount)!.length;
+    return found
+      .slice(0, 50)
+      .map((proposal) =>
+        proposal.contaId && others > 0
+          ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
+          : proposal,
+      );
+  });
+  const taken = new Set<string>();
+  return pairs
+    .sort((a, b) => b.confianca! - a.confianca!)
+    .filter(({ lancamentoId, movimentoCaixaId, contaId }) => {
+      const keys = [lancamentoId!, (movimentoCaixaId || contaId)!];
+      if (keys.some((key) => taken.has(key))) return false;
+      for (const key of keys) taken.add(key);
+      return true;
+    });
+}
