@@ -459,14 +459,22 @@ it.each(["here", "in another account"])(
   },
 );
 
-it("money that goes back in parts, and then whole, finds all its lines", async () => {
+it.each(["at the end", "each time"])("money that goes back in parts, and then whole, is told %s", async (when) => {
   const bank = makeBank();
   const sourceId = newId();
-  for (const amount of [180, 130, 80]) reverseMovement(ana, bank.books(0, amount, { sourceId }).id!, "Engano");
-  const back = [50, 50, 80].map((amount): [number, number, string] => [0, -amount, "PIX ENVIADO RITA"]);
-  await bank.says([0, 180, "PIX RECEBIDO RITA"], ...back);
-  await bank.matches(await bank.suggests());
-  expect(await bank.lines("PENDENTE")).toEqual([]);
+  const told: [number, number, string][] = [[0, 180, "PIX RECEBIDO RITA"]];
+  const read = async () => {
+    await bank.says(...told);
+    await bank.matches(await bank.suggests());
+  };
+  for (const [place, amount] of [180, 130, 80].entries()) {
+    const paid = bank.books(0, amount, { sourceId }).id!;
+    if (when === "each time") await read();
+    reverseMovement(ana, paid, "Engano");
+    told.push([0, -[50, 50, 80][place]!, `PIX ENVIADO RITA ${place}`]);
+  }
+  await read();
+  expect([(await bank.lines("PENDENTE")).length, (await bank.lines("CONCILIADO")).length]).toEqual([0, 4]);
 });
 
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {

@@ -57,18 +57,23 @@ export function withoutLines(context: Context, movements: readonly MovimentoCaix
   return movements.filter(({ id }) => !told.has(id!));
 }
 
-/** A matched line with all that were matched together with it, such as both ways of money that went back. */
+/** A matched line with all that were matched together with it, such as both ways of money that went back, perhaps in several steps. */
 export function matchedTogether(context: Context, line: ExtratoLancamentoJson): ExtratoLancamentoJson[] {
   const movements = context.records(MovimentoCaixaSchema);
-  const own = movementsOfLine(line).flatMap((id) => movements.find(id) ?? []);
-  const counters = own.flatMap(
-    ({ reversedById, reversesId }) => movements.find(reversedById || reversesId || "") ?? [],
-  );
-  const all = [...own, ...counters].flatMap((movement) => linesOf(context, movement));
-  return [...new Map([line, ...all].map((one) => [one.id, one])).values()];
+  const all = new Map([[line.id, line]]);
+  // Those that are found on the way are gone through as well.
+  for (const one of all.values())
+    for (const own of movementsOfLine(one).flatMap((id) => movements.find(id) ?? [])) {
+      const counter = movements.find(own.reversedById || own.reversesId || "");
+      for (const other of [own, counter ?? []].flat().flatMap((movement) => linesOf(context, movement)))
+        if (!all.has(other.id)) all.set(other.id, other);
+    }
+  return [...all.values()];
 }
 
-/** Opens the lines again that were matched with a movement. */
+/** Opens the lines again that were matched with a movement, and what was matched together with them. */
 export function reopenLines(context: Context, movement: MovimentoCaixaJson): void {
-  for (const line of linesOf(context, movement)) lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
+  const [own] = linesOf(context, movement);
+  for (const line of own ? matchedTogether(context, own) : [])
+    lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
 }

@@ -9,7 +9,7 @@ import { fold } from "../../../core/filter.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
-import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
+import { linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
@@ -94,7 +94,8 @@ const comesBack = (asked: Asked, payments: readonly MovimentoCaixaJson[]): SameM
 
 /** Takes a payment back by the line's money. The lines with which it had come or gone stay matched. */
 function sendBack(context: Context, line: ExtratoLancamentoJson, payment: MovimentoCaixaJson): void {
-  const came = linesOf(context, payment).map((one) => ({
+  const [first] = linesOf(context, payment);
+  const came = (first ? matchedTogether(context, first) : []).map((one) => ({
     lancamentoId: one.id,
     movimentoCaixaIds: movementsOfLine(one),
   }));
