@@ -96,7 +96,7 @@ it("a price that was made for one customer is no other one's", async () => {
     expect(await put(bruno, id, { pessoa: next })).toBe("done");
     return pay(bruno, id, 2000);
   };
-  expect(await sell(marta!, friend!)).toMatch("APPROVAL_REQUIRED");
+  expect(await sell(marta!, friend!)).toMatch("O preço foi combinado com Marta Souza.");
   expect(await sell({ nome: "Dona Marta" }, friend!)).toMatch("APPROVAL_REQUIRED");
   expect(await sell({ nome: "Dona Marta" }, marta!)).toBe("done");
   expect(await sell({}, friend!)).toBe("done");

@@ -49,6 +49,7 @@ import {
   changeOrder,
   formerBuyer,
   isPaidUp,
+  isSameBuyer,
   orders,
   personOf,
   storeOrder,
@@ -172,6 +173,13 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
   };
 }
 
+/** " O preço foi combinado com Marta Souza.", where another customer stands there by now; "" elsewhere. */
+function agreedWith(context: Context, { id = "", pessoa = {} }: PedidoJson): string {
+  const versions = orders(context).versions(id);
+  const agreed = versions.map(({ data }) => data as PedidoJson).find(({ liberacao }) => liberacao?.userId)?.pessoa;
+  return agreed?.nome && !isSameBuyer(pessoa, agreed) ? ` O preço foi combinado com ${agreed.nome}.` : "";
+}
+
 /** Refuses until an entitled user has approved discounts beyond the limits. `before` is the stored document. */
 export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { next, limits, excess } = judged(context, order, before);
@@ -191,7 +199,7 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
       return exceeds(unreleased(alone, limits)) ? offersOf(alone).map(offerOf) : [];
     }),
   );
-  const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
+  const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.${agreedWith(context, order)}`;
   throw refusal(context, DISCOUNT_RIGHT, order.id!, {
     ...factsOf(next, excess, limits),
     reason,
