@@ -15,7 +15,7 @@ import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { isStanding } from "../shared/movements.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
-import { AMOUNTS } from "./people.ts";
+import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
@@ -26,9 +26,7 @@ export function* counterparts(
   near = NEAR,
 ): Generator<Counterpart> {
   const days = open.map(({ data = "" }) => data);
-  const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
-  for (let start = 0; start < all.length; start += AMOUNTS) {
-    const amounts = all.slice(start, start + AMOUNTS);
+  for (const amounts of amountsOf(open)) {
     yield* movementsOf(context, caixaId, amounts, around(days, near.movement));
     yield* openTitlesOf(context, caixaId, amounts, days, near.title);
   }

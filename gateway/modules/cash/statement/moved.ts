@@ -24,6 +24,13 @@ import { paysCard } from "./names.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 
+/** The company's other accounts of the same currency, perhaps only those of one type. */
+const otherAccounts = (context: Context, { id: own, tipoMoeda }: CaixaJson, tipo?: CaixaJson["tipo"]): CaixaJson[] =>
+  context
+    .records(CaixaSchema)
+    .list(tipo ? { match: { tipo } } : {})
+    .filter((one) => one.id !== own && !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda));
+
 /** Whether the line tells of cash that was paid in at the bank, or fetched there. */
 const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
   (valor > 0 ? /\b(de?p\b|deposito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
@@ -45,11 +52,8 @@ function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: Extra
  * say so here.
  */
 function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
-  const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
-  return context
-    .records(CaixaSchema)
-    .list({ match: { tipo: "TIPO_CAIXA_DINHEIRO" } })
-    .filter((one) => !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda))
+  const tills = cashAccounts(context);
+  return otherAccounts(context, accountOf(context, caixaId), "TIPO_CAIXA_DINHEIRO")
     .map(({ id = "", nome }) => {
       const isTill = tills.includes(id);
       return {
@@ -175,19 +179,14 @@ export const betweenAccounts: Recogniser = (asked) => {
 /** As banks call money that moves between accounts, but not what they take or pay for it. */
 const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|tev|tbi|doc|aplic|resg)/;
 
-/** The company's other bank accounts in the same currency. */
-const otherBanks = (context: Context, { id: own, tipoMoeda }: CaixaJson): CaixaJson[] =>
-  context
-    .records(CaixaSchema)
-    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
-    .filter((one) => one.id !== own && !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda));
-
 /** Another account of the company that the line names, such as its savings, of which nobody reads a statement here. */
 export const withNamedAccount: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId } = asked;
   const text = foldWords(line.descricao);
   if (pessoaId || !MOVES.test(text)) return undefined;
-  const other = otherBanks(context, account).find(({ nome }) => ` ${text} `.includes(` ${foldWords(nome)} `));
+  const other = otherAccounts(context, account, "TIPO_CAIXA_BANCO").find(({ nome }) =>
+    ` ${text} `.includes(` ${foldWords(nome)} `),
+  );
   // What names a customer or supplier is his.
   if (!other || namesSomebody(context, text)) return undefined;
   return {
@@ -198,15 +197,9 @@ export const withNamedAccount: Recogniser = (asked) => {
 };
 
 /** The company's own cards, and what it owes for its purchases with them. */
-const ownCards = (context: Context, { tipoMoeda }: CaixaJson) =>
-  context
-    .records(CaixaSchema)
-    .list()
-    .filter(
-      ({ tipo, nome = "", inativo }) =>
-        !inativo && (tipo === "TIPO_CAIXA_CARTAO" || /^cart(ao|oes)\b/.test(fold(nome))),
-    )
-    .filter((one) => isSameCurrency(one.tipoMoeda, tipoMoeda))
+const ownCards = (context: Context, account: CaixaJson) =>
+  otherAccounts(context, account)
+    .filter(({ tipo, nome = "" }) => tipo === "TIPO_CAIXA_CARTAO" || /^cart(ao|oes)\b/.test(fold(nome)))
     .map((card) => ({ card, owed: -balanceOf(context, card.id!) }));
 
 /** The bill of the company's own card, whose purchases are expenses already. */
@@ -215,7 +208,7 @@ export const ownCardsBill: Recogniser = (asked) => {
   const text = foldWords(line.descricao);
   const isNamed = paysCard(text);
   if (isIncome || pessoaId || !(isNamed || /\bfatura\b/.test(text))) return undefined;
-  const cards = ownCards(context, account).filter(({ card }) => card.id !== account.id);
+  const cards = ownCards(context, account);
   const words = text.split(" ");
   const isCalled = ({ card: { nome, card } }: (typeof cards)[number]) =>
     foldWords(`${nome} ${card?.cardBrand ?? ""}`)
@@ -246,7 +239,7 @@ const INVESTS =
 
 /** The account for the company's investments, unless the line names another one. */
 const investmentsOf = (context: Context, account: CaixaJson): CaixaJson | undefined =>
-  otherBanks(context, account).find(({ nome = "" }) => /\b(aplic|invest|poup)/.test(fold(nome)));
+  otherAccounts(context, account, "TIPO_CAIXA_BANCO").find(({ nome = "" }) => /\b(aplic|invest|poup)/.test(fold(nome)));
 
 /** More than this part of an investment is no interest of it, in percent. */
 const MOST_EARNED = 10;

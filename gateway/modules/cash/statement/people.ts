@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
@@ -62,8 +62,11 @@ export const knownIn = (context: Context, texts: readonly string[]): string[][] 
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;
 
-/** Amounts for which movements are read at a time, since a large company has thousands a day. */
-export const AMOUNTS = 1000;
+/** The different amounts of these lines, as many as are looked up at a time: a large company has thousands a day. */
+export function* amountsOf(open: readonly ExtratoLancamentoJson[], most = 1000): Generator<Cents[]> {
+  const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
+  for (let start = 0; start < all.length; start += most) yield all.slice(start, start + most);
+}
 
 /** Who has paid these amounts around their days, matched or not, or owes them for a sale or a month of a contract. */
 export function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map<Cents, Set<string>> {
@@ -75,9 +78,8 @@ export function payersOf(context: Context, open: readonly ExtratoLancamentoJson[
     open.map(({ data = "" }) => data),
     NEAR.movement,
   );
-  const all = [...new Set(open.map(({ valor = 0 }) => valor))];
-  for (let start = 0; start < all.length; start += AMOUNTS) {
-    const amounts = all.slice(start, start + AMOUNTS);
+  for (const cents of amountsOf(open)) {
+    const amounts = cents.map(fromCents);
     const paid = context
       .records(MovimentoCaixaSchema)
       .parts(["valor", "pessoaNome"], { match: { valor: amounts }, conditions });
