@@ -386,7 +386,7 @@ function recostGoods(context: Context, order: ProductionOrderJson): void {
   const lines = order
     .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
     .map(({ id: lineId = "" }) => ({ document: documentOf(order), lineId, custoUnitario: order.unitCost! }));
-  recostStock(context, lines.reverse());
+  recostStock(context, lines);
 }
 
 /** Refuses to replace the whole quantity if somebody has reported pieces meanwhile, which would be lost. */

@@ -422,61 +422,71 @@ export function checkVariation(product: ProdutoJson, { produtoId }: StockLine): 
   }
 }
 
-/**
- * Corrects the cost of incoming goods, for instance when the supplier's note arrives later. Updates the movements, and the average cost of what
- * is still in stock. Of several lines with the same goods, pass the latest first.
- */
+/** Corrects the cost of incoming goods, for instance when the supplier's note arrives later, and the average costs since. */
 export function recostStock(
   context: Context,
   costs: readonly (Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario"> & { document: StockDocument })[],
 ): void {
   context.transaction(() => {
-    /** By product, the stock that is not assigned to one of the lines yet. */
-    const held = new Map<string, number>();
-    for (const { document, lineId, custoUnitario, valorUnitario } of costs) {
-      const { open } = stateOf(context, document, lineId);
-      if (!open || open.tipo === "SAIDA" || !custoUnitario) continue;
-      const product = storedProduct(context, open.produtoId!);
-      for (const id of [open.produtoId, product?.variation?.parentId]) {
-        if (!id) continue;
-        const left = held.get(id) ?? Math.max(0, storedProduct(context, id)?.quantidadeEstoqueTotal ?? 0);
-        const there = Math.min(open.quantidade!, left);
-        held.set(id, exactly(left - there));
-        correctAverage(context, id, there, custoUnitario - open.custoUnitario!);
-      }
-      correctLater(context, open, custoUnitario - open.custoUnitario!);
+    const movements = context.records(MovimentoEstoqueSchema);
+    const entries = costs
+      .map(({ document, lineId, ...cost }) => ({ entry: stateOf(context, document, lineId).open, ...cost }))
+      .filter(({ entry, custoUnitario }) => entry && entry.tipo !== "SAIDA" && custoUnitario)
+      .toSorted((a, b) => a.entry!.createdAt!.localeCompare(b.entry!.createdAt!));
+    for (const { entry, custoUnitario = 0, valorUnitario } of entries) {
+      // The correction of an earlier one has changed it.
+      const open = movements.get(entry!.id!);
+      correctAverage(context, open, "produtoId", custoUnitario);
+      correctAverage(context, open, "produtoPaiId", custoUnitario);
       const price = valorUnitario ?? open.valorUnitario;
       if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
-        context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario, valorUnitario: price });
+        movements.update(open.id!, { ...open, custoUnitario, valorUnitario: price });
     }
   });
 }
 
-function correctAverage({ store, orgId }: Context, id: string, quantity: number, difference: number): void {
-  const stored = store.get(ProdutoSchema.typeName, orgId, id);
-  const { quantidadeEstoqueTotal: total = 0, custoMedio = 0 } = (stored?.data ?? {}) as ProdutoJson;
-  if (!stored || !quantity || !difference) return;
-  const average = Math.max(0, round(custoMedio + (difference * quantity) / total, 6));
-  store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
-}
-
-/** Later entries name the average before them, by which an inventory of the past knows what the goods had cost. */
-function correctLater(context: Context, movement: MovimentoEstoqueJson, difference: number): void {
-  if (!difference) return;
-  const { produtoId, estoqueId, createdAt = "", quantidade: own = 0 } = movement;
+/**
+ * An entry has a share in the average cost, of which later entries take a part, while sales leave it as it is. Later entries name the average before
+ * them, by which an inventory of the past knows what the goods had cost.
+ */
+function correctAverage(
+  context: Context,
+  entry: MovimentoEstoqueJson,
+  member: "produtoId" | "produtoPaiId",
+  cost: number,
+): void {
+  const { store, orgId } = context;
+  const id = entry[member];
+  const stored = id ? store.get(ProdutoSchema.typeName, orgId, id) : undefined;
+  const { custoMedio = 0, quantidadeEstoqueTotal = 0 } = (stored?.data ?? {}) as ProdutoJson;
+  // Goods that came in without a cost were taken for average ones.
+  const difference = cost - (entry.custoUnitario || custoMedio);
+  if (!stored || !difference) return;
   const movements = context.records(MovimentoEstoqueSchema);
-  const later = movements.list({
-    match: { produtoId, estoqueId, tipo: "ENTRADA" },
-    conditions: [{ fieldName: "createdAt", operator: "GT", value: createdAt }],
+  const since = movements.list({
+    match: { [member]: id },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: entry.createdAt }],
+    orderBy: [{ fieldName: "createdAt" }],
     limit: 0,
   });
-  for (const entry of later) {
-    const { custoMedioAnterior = 0, saldo = 0, quantidade = 0, estornoDeId } = entry;
-    const before = exactly(saldo - quantidade);
-    if (estornoDeId || !custoMedioAnterior || before <= 0) continue;
-    const average = round(custoMedioAnterior + (difference * Math.min(own, before)) / before, 6);
-    movements.update(entry.id!, { ...entry, custoMedioAnterior: Math.max(0, average) }, { version: false });
+  const later = since.slice(since.findIndex((one) => one.id === entry.id) + 1);
+  let total = later.reduce((left, one) => left - sizeOf(one), quantidadeEstoqueTotal);
+  let share = entry.quantidade! / Math.max(total, entry.quantidade!);
+  for (const movement of later) {
+    const { custoMedioAnterior = 0, estornoDeId, origem } = movement;
+    const size = sizeOf(movement);
+    if (size > 0 && !estornoDeId && custoMedioAnterior && member === "produtoId") {
+      const average = Math.max(0, round(custoMedioAnterior + difference * share, 6));
+      movements.update(movement.id!, { ...movement, custoMedioAnterior: average }, { version: false });
+    }
+    const isUndoneEntry = size < 0 && estornoDeId;
+    const held = Math.max(0, exactly(total));
+    total += size;
+    if (isUndoneEntry || (size > 0 && !estornoDeId && sourceFacts(origem).bringsGoods))
+      share = total > 0 ? Math.min(1, (share * held) / total) : 0;
   }
+  const average = custoMedio ? Math.max(0, round(custoMedio + difference * share, 6)) : cost;
+  store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
 }
 
 type BackFollower = (context: Context, parts: readonly MovimentoEstoqueJson[], id?: string) => void;
