@@ -9,7 +9,7 @@ import type {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
@@ -31,6 +31,16 @@ import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
+import {
+  Amounts,
+  amountsOf,
+  divide,
+  meantBy,
+  stillThere,
+  takeVariations,
+  whenExpected,
+  type Came,
+} from "../stock/shared/cameBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
@@ -64,6 +74,7 @@ function isReceiptOf(
   { order, receipt }: Arrival,
 ): boolean | "perhaps" {
   if (receipt.nfeId && receipt.nfeId === id) return true;
+  if (receipt.items?.some(({ noted }) => noted?.some(({ nfeId }) => nfeId === id))) return true;
   const key = cleanKey(receipt.invoiceKey);
   if (key && chave) return key === chave;
   if (!Number(numero) || noteNumber(receipt.invoiceNumber) !== Number(numero)) return false;
@@ -76,59 +87,76 @@ function isReceiptOf(
   return (order.vendorId && order.vendorId === pessoa.id) || isNamed || "perhaps";
 }
 
-/** Receipts of a note, the oldest first. Uncertain ones count only if a user has confirmed them. */
-function arrivalsOf(context: Context, note: NfeJson, isSame?: boolean): Arrival[] {
-  const { store, orgId } = context;
-  const byTaxId =
-    Number(note.numero) && note.pessoa?.cpfCnpj ? `${onlyCpfCnpj(note.pessoa.cpfCnpj)} ${note.numero}` : "";
-  const keys = [note.chave ?? "", byTaxId, ofNumber(Number(note.numero ?? 0))].filter(Boolean);
-  const ids = new Set(keys.flatMap((key) => (store.get(KIND, orgId, key)?.data.orders ?? []) as string[]));
-  const arrivals = [...ids]
-    .flatMap((id) => purchaseOrders(context).find(id) ?? [])
-    .flatMap((order) =>
-      (order.receipts ?? []).map((receipt) => ({
-        arrival: { order, receipt },
-        fits: isReceiptOf(context, note, { order, receipt }),
-      })),
-    );
-  const doubtful = arrivals.filter(({ fits }) => fits === "perhaps");
-  if (doubtful.length && isSame === undefined) {
-    const numbers = [...new Set(doubtful.map(({ arrival }) => arrival.order.number))].join(", ");
-    throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pelo pedido de compra ${numbers}?`);
-  }
-  return arrivals
-    .flatMap(({ arrival, fits }) => (fits === true || (fits && isSame) ? arrival : []))
+/**
+ * Whether the supplier has brought goods lately without a note that is known: whoever received them had none, has written another number, such as
+ * that of a delivery slip, or one of several.
+ */
+function isWithoutNote(context: Context, { order, receipt }: Arrival): boolean {
+  const { nfeId, fromNote, invoiceKey, invoiceNumber, createdAt = "", items = [] } = receipt;
+  if (fromNote || createdAt < whenExpected()) return false;
+  if (items.some(({ noted }) => noted?.length)) return true;
+  const numero = noteNumber(invoiceNumber);
+  const match = { tipo: "nfeentrada", numero, "pessoa.cpfCnpj": taxIdOf(context, order) };
+  return !nfeId && !cleanKey(invoiceKey) && (!numero || !notes(context).count({ match }));
+}
+
+const receiptsOf = (orders: readonly PurchaseOrderJson[]): Arrival[] =>
+  orders
+    .flatMap((order) => (order.receipts ?? []).map((receipt) => ({ order, receipt })))
     .toSorted((a, b) => a.receipt.createdAt!.localeCompare(b.receipt.createdAt!));
+
+/** Receipts with a note's key or number, or whose goods have come with it. */
+function receiptsNaming(context: Context, { id = "", chave = "", numero, pessoa }: NfeJson): Arrival[] {
+  const byTaxId = Number(numero) && pessoa?.cpfCnpj ? `${onlyCpfCnpj(pessoa.cpfCnpj)} ${numero}` : "";
+  const keys = [id, chave, byTaxId, ofNumber(Number(numero ?? 0))].filter(Boolean);
+  const ids = new Set(keys.flatMap((key) => ordersWith(context, key)));
+  return receiptsOf([...ids].flatMap((one) => purchaseOrders(context).find(one) ?? []));
 }
 
-function remember(
-  { store, orgId }: Context,
-  order: PurchaseOrderJson,
-  { invoiceKey, invoiceNumber }: ReceiptJson,
-): void {
-  for (const key of [cleanKey(invoiceKey), ofNumber(noteNumber(invoiceNumber))].filter(Boolean)) {
-    const known = (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
-    store.put(KIND, orgId, { id: key, data: { orders: [...new Set([...known, order.id!])] } });
+/** Receipts of a note, the oldest first. */
+const arrivalsOf = (context: Context, note: NfeJson): Arrival[] =>
+  receiptsNaming(context, note).filter((arrival) => isReceiptOf(context, note, arrival) === true);
+
+/** Other receipts that may be about the note's goods. */
+function doubtfulOf(context: Context, note: NfeJson): Arrival[] {
+  const { pessoa } = note;
+  const orders = pessoa?.id
+    ? purchaseOrders(context).list({
+        match: { vendorId: pessoa.id },
+        orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+        limit: 200,
+      })
+    : [];
+  const isOpen = (arrival: Arrival) => !isReceiptOf(context, note, arrival) && isWithoutNote(context, arrival);
+  return [
+    ...receiptsNaming(context, note).filter((arrival) => isReceiptOf(context, note, arrival) === "perhaps"),
+    ...receiptsOf(orders).filter(isOpen),
+  ];
+}
+
+const ordersWith = ({ store, orgId }: Context, key: string) =>
+  (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
+
+function remember(context: Context, { id = "" }: PurchaseOrderJson, keys: readonly string[]): void {
+  for (const key of keys.filter(Boolean)) {
+    const orders = [...new Set([...ordersWith(context, key), id])];
+    context.store.put(KIND, context.orgId, { id: key, data: { orders } });
   }
 }
 
-/** The accepted note of a receipt. `orPerhaps` includes one that a user may have confirmed as the same delivery. */
-function acceptedNote(
-  context: Context,
-  order: PurchaseOrderJson,
-  receipt: ReceiptJson,
-  orPerhaps = false,
-): NfeJson | undefined {
+/** The accepted note of a receipt. */
+function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined {
+  const named = (receipt.items ?? []).flatMap(({ noted = [] }) => noted.map(({ nfeId = "" }) => nfeId));
+  const linked = [...named, receipt.nfeId ?? ""].map((id) => notes(context).find(id));
+  const accepted = linked.find((note) => note?.situacao === "ACEITA");
+  if (accepted) return accepted;
   const chave = cleanKey(receipt.invoiceKey);
   const numero = noteNumber(receipt.invoiceNumber);
   const match = chave ? { chave } : numero ? { numero } : undefined;
   const found = match
     ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 })
     : [];
-  return found.find((note) => {
-    const fits = isReceiptOf(context, note, { order, receipt });
-    return fits === true || (orPerhaps && fits);
-  });
+  return found.find((note) => isReceiptOf(context, note, { order, receipt }) === true);
 }
 
 const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
@@ -144,36 +172,6 @@ const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) 
   items.find(({ id }) => id === itemId)!;
 const receivedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
   itemOf(order, line).variationProductId || line.productId!;
-
-/** Quantities by product, from which others are subtracted. */
-class Amounts extends Map<string, number> {
-  add(id: string, quantity: number): void {
-    this.set(id, exactQuantity((this.get(id) ?? 0) + quantity));
-  }
-
-  /** Subtracts up to the available quantity; answers how much it was. */
-  take(id: string, quantity: number): number {
-    const taken = Math.max(0, Math.min(this.get(id) ?? 0, quantity));
-    this.add(id, -taken);
-    return taken;
-  }
-}
-
-/**
- * Takes goods from other variations of the product: people count sizes and colours, while many suppliers write one line for all. Answers which, and
- * how much of each.
- */
-function takeVariations(context: Context, amounts: Amounts, id: string, quantity: number): [string, number][] {
-  const parentOf = (one: string) => context.records(ProdutoSchema).find(one)?.variation?.parentId;
-  const parentId = quantity > 0 && parentOf(id);
-  if (!parentId) return [];
-  let left = quantity;
-  return [...amounts.keys()].flatMap((other): [string, number][] => {
-    const taken = parentOf(other) === parentId ? amounts.take(other, left) : 0;
-    left = exactQuantity(left - taken);
-    return taken ? [[other, taken]] : [];
-  });
-}
 
 const inWords = (context: Context, id: string, quantity: number) => {
   const { nome, un } = context.records(ProdutoSchema).find(id) ?? {};
@@ -216,8 +214,15 @@ function recost(context: Context, arrivals: readonly Arrival[], costs?: Readonly
   const lines = arrivals.flatMap(({ order, receipt }) =>
     inPartsOf(context, order, linesOf(order, receipt, costs)).map((line) => ({ ...line, document: documentOf(order) })),
   );
-  recostStock(context, lines.reverse());
+  recostStock(context, lines);
 }
+
+/** What a receipt has counted of a note's goods: all of them, unless others have come with it too. */
+const countedFor = ({ id }: NfeJson, { order, receipt }: Arrival): Came[] =>
+  (receipt.items ?? []).map((line) => ({
+    productId: receivedAs(order, line),
+    quantity: line.noted?.find(({ nfeId }) => nfeId === id)?.quantity ?? line.quantity ?? 0,
+  }));
 
 /** Adds the goods of a receipt to stock, except those that its note has brought already, which are listed in `told`. */
 export function receiveGoods(
@@ -232,13 +237,10 @@ export function receiveGoods(
       "items",
     );
   const note = acceptedNote(context, order, receipt);
-  const brought = new Amounts();
   const lines = note ? stockLines(note) : [];
-  for (const line of lines) brought.add(productIdOf(line), line.quantidade);
   // Subtract what earlier receipts of the same note have counted.
-  for (const arrival of note ? arrivalsOf(context, note, false) : []) {
-    for (const line of arrival.receipt.items ?? []) brought.take(receivedAs(arrival.order, line), line.quantity ?? 0);
-  }
+  const earlier = (note ? arrivalsOf(context, note) : []).flatMap((arrival) => countedFor(note!, arrival));
+  const brought = amountsOf(divide(context, lines, earlier).rest);
   const told: string[] = [];
   const known = (receipt.items ?? []).map((line) => brought.take(receivedAs(order, line), line.quantity ?? 0));
   const items = (receipt.items ?? []).map((line, index) => {
@@ -259,11 +261,12 @@ export function receiveGoods(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
       );
     const otherwise = others.reduce((total, [, amount]) => total + amount, 0);
-    return { ...line, stockedQuantity: exactQuantity(quantity - there - otherwise) };
+    const noted = there + otherwise ? [{ nfeId: note!.id, quantity: exactQuantity(there + otherwise) }] : [];
+    return { ...line, noted, stockedQuantity: exactQuantity(quantity - there - otherwise) };
   });
   const received = { ...receipt, items };
   stock(context, order, linesOf(order, received, costsOf(lines)));
-  remember(context, order, receipt);
+  remember(context, order, [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))]);
   return { receipt: received, note, told, rest: brought };
 }
 
@@ -281,7 +284,7 @@ export function freeRest(
   receipt: ReceiptJson,
 ): { order: PurchaseOrderJson; freed: Arrival[] } {
   const note = acceptedNote(context, order, receipt);
-  const freed = note ? arrivalsOf(context, note, false).filter((arrival) => arrival.receipt.fromNote) : [];
+  const freed = note ? arrivalsOf(context, note).filter((arrival) => arrival.receipt.fromNote) : [];
   for (const { order: other, receipt: rest } of freed)
     changePurchaseOrder(context, other.id, (stored) => withoutRest(stored, rest), { version: false });
   return { order: freed.length ? purchaseOrders(context).get(order.id!) : order, freed };
@@ -289,7 +292,7 @@ export function freeRest(
 
 /** Removes the last receipt from an order, and its goods from stock. */
 export function withoutReceipt(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): PurchaseOrderJson {
-  const note = acceptedNote(context, order, receipt, true);
+  const note = acceptedNote(context, order, receipt);
   if (note) throw invalid(`A nota ${note.numero} foi aceita com estas mercadorias. Desfaça antes o aceite dela.`);
   const document = documentOf(order);
   const lines = linesOf(order, receipt).flatMap((line) => inParts(context, document, line));
@@ -407,53 +410,75 @@ function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[
   return { ...order, items, status: isFollowed ? (isOpen ? "PURCHASE_ORDER_STATUS_PARTIAL" : RECEIVED) : order.status };
 }
 
+/** What no note has brought yet of a receipt. */
+const goodsOf = ({ order, receipt }: Arrival): (Came & { itemId?: string })[] =>
+  (receipt.items ?? []).map(({ noted = [], ...line }) => ({
+    itemId: line.itemId,
+    productId: receivedAs(order, line),
+    quantity: noted.reduce((left, one) => exactQuantity(left - one.quantity!), line.quantity ?? 0),
+    batch: line.batch,
+    isRest: noted.length > 0,
+  }));
+
+/** Remembers how much of each receipt has come with the note. */
+function noteGoods(context: Context, { id: nfeId = "" }: NfeJson, arrivals: readonly Arrival[], there: Amounts): void {
+  const left = new Amounts(there);
+  for (const arrival of arrivals) {
+    const taken = new Map(
+      goodsOf(arrival).map(({ itemId, productId, quantity }) => [itemId, left.take(productId, quantity)]),
+    );
+    remember(context, arrival.order, [nfeId]);
+    changeReceipt(context, arrival, (line) => {
+      const quantity = taken.get(line.itemId);
+      return quantity ? { ...line, noted: [...(line.noted ?? []), { nfeId, quantity }] } : line;
+    });
+  }
+}
+
+function changeReceipt(
+  context: Context,
+  { order: { id = "" }, receipt }: Arrival,
+  change: (line: ReceiptItemJson) => ReceiptItemJson,
+): void {
+  const order = purchaseOrders(context).get(id);
+  const receipts = order.receipts!.map((one) =>
+    one.id === receipt.id ? { ...one, items: one.items?.map(change) } : one,
+  );
+  purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
+}
+
 followDeliveries({
+  turn: "receipts",
   entering(context, note, lines, isSame) {
-    const arrived = new Amounts();
-    /** Quantities by product and batch. */
-    const inBatches = new Amounts();
-    const batchKey = (id: string, batch?: BatchInfoJson) => `${id} ${batch?.batchNumber?.toLowerCase() ?? ""}`;
-    const numbers = new Set<string>();
-    const arrivals = arrivalsOf(context, note, isSame);
-    for (const { order, receipt } of arrivals) {
-      numbers.add(String(order.number));
-      for (const line of receipt.items ?? []) {
-        arrived.add(receivedAs(order, line), line.quantity ?? 0);
-        if (line.batch) inBatches.add(batchKey(receivedAs(order, line), line.batch), line.quantity ?? 0);
-      }
-    }
-    const there = new Amounts();
-    // Match goods of the same batch first, then the rest.
-    const ofBatch = lines.map((line) =>
-      arrived.take(productIdOf(line), inBatches.take(batchKey(productIdOf(line), line.batch), line.quantidade)),
-    );
-    const taken = lines.map((line, index) => ({
-      ...line,
-      quantidade: exactQuantity(ofBatch[index]! + arrived.take(productIdOf(line), line.quantidade - ofBatch[index]!)),
+    const sure = arrivalsOf(context, note);
+    const open = divide(context, lines, sure.flatMap(goodsOf)).rest;
+    const doubtful =
+      isSame === false || !open.some(({ quantidade }) => quantidade > 0) ? [] : doubtfulOf(context, note);
+    const deliveries = doubtful.map((arrival) => ({
+      ...arrival,
+      name: String(arrival.order.number),
+      createdAt: arrival.receipt.createdAt,
+      goods: goodsOf(arrival),
     }));
-    const asOthers = lines.map((line, index) =>
-      takeVariations(
-        context,
-        arrived,
-        productIdOf(line),
-        exactQuantity(line.quantidade - taken[index]!.quantidade),
-      ).map(([variationProductId, quantidade]) => ({ ...line, variationProductId, quantidade })),
-    );
-    const counted = taken.map((line, index) => [line, ...asOthers[index]!]);
-    for (const line of counted.flat()) if (line.quantidade) there.add(productIdOf(line), line.quantidade);
-    const rest = lines.map((line, index) => ({
-      ...line,
-      quantidade: exactQuantity(counted[index]!.reduce((left, one) => left - one.quantidade, line.quantidade)),
-    }));
+    const known = stillThere(context, note, deliveries);
+    const { meant: asked, names } = meantBy(context, open, known);
+    if (asked.length && !isSame)
+      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pelo pedido de compra ${names}?`);
+    const arrivals: Arrival[] = [...sure, ...asked];
+    const numbers = new Set(arrivals.map(({ order }) => order.number));
+    const { there: counted, rest } = divide(context, lines, [
+      ...sure.flatMap(goodsOf),
+      ...asked.flatMap(({ goods }) => goods),
+    ]);
+    const there = amountsOf(counted);
+    noteGoods(context, note, arrivals, there);
     // Use the final cost, which the note has.
-    const costs = costsOf(counted.flat());
-    recost(context, arrivals, costs);
+    recost(context, arrivals, costsOf(counted));
     const told = [...there].map(
       ([id, quantity]) =>
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
     );
-    const uncounted = new Amounts();
-    for (const line of rest) uncounted.add(productIdOf(line), line.quantidade);
+    const uncounted = amountsOf(rest);
     for (const [id, quantity] of uncounted)
       if (quantity > 0 && there.has(id))
         told.push(
@@ -465,7 +490,7 @@ followDeliveries({
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {
-    const arrivals = arrivalsOf(context, note, true);
+    const arrivals = arrivalsOf(context, note);
     for (const {
       order: { id = "" },
       receipt: arrived,
@@ -484,7 +509,9 @@ followDeliveries({
           items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })),
         });
         stock(context, order, linesOf(order, whole(lacking)));
-        return whole(receipt.items!);
+        return whole(
+          receipt.items!.map((line) => ({ ...line, noted: line.noted?.filter(({ nfeId }) => nfeId !== note.id) })),
+        );
       });
       purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
     }

@@ -610,3 +610,34 @@ it("a supplier's one line for all sizes brings nothing twice that a count has fo
   await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
   expect(bySize(small, large)).toEqual([50, 70]);
 });
+
+it("goods that were received without the note's number come in no second time, though two notes bring them", async () => {
+  await step("issue");
+  await receive(120, { invoiceNumber: "S/N" });
+  const pessoa = { id: order.vendorId, nome: "Vidros Sul", cpfCnpj: "12345678000195" };
+  const parts = [50, 70].map((quantity, index) => noteOf(quantity, { numero: 940 + index, pessoa }));
+  const question = `Estas mercadorias já entraram pelo pedido de compra ${order.number}?`;
+  for (const { id } of parts) {
+    const body = { id, naturezaOperacao: "Compra para revenda" };
+    expect(await outcome(ask("POST", "/nfe-entrada/aceitar", body))).toContain(question);
+    await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
+  }
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  const undo = () => outcome(step("undo-receipt", { receiptId: order.receipts![0]!.id }));
+  expect(await undo()).toContain("Desfaça antes o aceite");
+  for (const { id } of parts) await ask("POST", `/nfe-entrada/${id}/desfazer-aceite`, {});
+  expect([stock().quantidadeEstoqueTotal, await undo()]).toEqual([120, "done"]);
+});
+
+it("of a delivery in two parts, only what came after the count enters with its note", async () => {
+  const note = noteOf(120, { dataHoraEmissao: new Date(Date.now() - 3_600_000).toISOString() });
+  const { ajusteEstoque } = await ask<{ ajusteEstoque: { id: string } }>("POST", "/ajuste-estoque", {
+    ajusteEstoque: { motivo: "Domingo" },
+  });
+  const counted = { ajusteId: ajusteEstoque.id, produto: { produtoId: jar, quantidade: 70 } };
+  await ask("POST", "/ajuste-estoque/produto", counted);
+  await ask("POST", "/ajuste-estoque/finaliza", { ajusteId: ajusteEstoque.id });
+  const body = { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
+  await ask("POST", "/nfe-entrada/aceitar", body);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+});

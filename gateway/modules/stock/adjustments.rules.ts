@@ -28,10 +28,11 @@ import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./coun
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForOrders, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
 import { byBatch, heldBatches, withoutBatch } from "./shared/batches.ts";
+import { divide, namedIn, type Came } from "./shared/cameBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
-import { tellOpenCounts } from "./shared/openCounts.ts";
+import { countedAt, tellOpenCounts } from "./shared/openCounts.ts";
 import { cleanSerial, isAvailable, isSetApart, refuseSetApart } from "./shared/serials.ts";
 
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
@@ -521,54 +522,60 @@ rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, conte
 
 // --- Supplier's notes for goods that were counted before
 
-/** What a note's line may have brought: many suppliers write one line for all variations of a product. */
-function meantBy(context: Context, line: StockLine, lines: readonly StockLine[]): StockLine[] {
-  const products = context.records(ProdutoSchema);
-  const parentOf = (one: StockLine) => products.find(productIdOf(one))?.variation?.parentId;
-  const parentId = parentOf(line);
-  if (!parentId || lines.some((one) => one !== line && parentOf(one) === parentId)) return [line];
-  const family = Object.values(products.find(parentId)?.variations ?? {}).map(({ id }) => id);
-  return [...new Set([productIdOf(line), ...family])].map((id) => ({ ...line, variationProductId: id }));
-}
-
-/** The count since the note was issued that has found about as much too many as it brings: its goods lay there already. */
-function countWith(
+/** What counts since the note was issued have found too many of its goods: these lay there already. */
+function foundSince(
   context: Context,
   { dataHoraEmissao = "" }: NfeJson,
-  line: StockLine,
   lines: readonly StockLine[],
-): AjusteEstoqueJson | undefined {
-  if (line.quantidade <= 0 || !dataHoraEmissao) return undefined;
-  const meant = meantBy(context, line, lines);
-  return adjustments(context)
-    .list({
-      match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context, line.estoqueId).id },
-      conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
-      limit: 0,
-    })
-    .find((adjustment) => {
-      const found = meant.map((goods) => {
-        const { contadoEm = "", contadoDepois, diferenca = 0 } = lineOfGoods(context, adjustment, goods) ?? {};
-        return contadoEm > dataHoraEmissao && !contadoDepois ? Math.max(0, diferenca) : 0;
-      });
-      return found.reduce((total, one) => total + one, 0) >= line.quantidade * 0.9;
-    });
+): { came: Came[]; counts: Set<string> } {
+  const [came, counts]: [Came[], Set<string>] = [[], new Set()];
+  const done = dataHoraEmissao
+    ? adjustments(context).list({
+        match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context).id },
+        conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
+        limit: 0,
+      })
+    : [];
+  const nameOf = namedIn(context, lines);
+  for (const [name, own] of Map.groupBy(lines, (line) => nameOf(productIdOf(line)))) {
+    const [productId, asked] = [productIdOf(own[0]!), own.reduce((total, { quantidade }) => total + quantidade, 0)];
+    if (asked <= 0 || !done.length) continue;
+    const sizes = name === productId ? {} : context.records(ProdutoSchema).find(name)?.variations;
+    const produtoId = [productId, ...Object.values(sizes ?? {}).map(({ id = "" }) => id)];
+    const booked = context
+      .records(MovimentoEstoqueSchema)
+      .list({ match: { origem: "AJUSTE", origemId: done.map(({ id = "" }) => id), produtoId }, limit: 0 })
+      .filter((one) => countedAt(context, one) > dataHoraEmissao);
+    const found = [...Map.groupBy(booked, (one) => `${one.origemId} ${one.produtoId}`).values()]
+      .map((moved) => ({
+        ...{ countId: moved[0]!.origemId!, productId: moved[0]!.produtoId! },
+        quantity: moved.reduce(
+          (total, { tipo, quantidade = 0 }) => total + (tipo === "SAIDA" ? -quantidade : quantidade),
+          0,
+        ),
+      }))
+      .filter(({ quantity }) => quantity > 0);
+    const total = found.reduce((sum, { quantity }) => sum + quantity, 0);
+    // Less than half has another reason.
+    if (total * 2 < asked) continue;
+    for (const { countId } of found) counts.add(countId);
+    came.push(...found);
+    // What lacks a little was measured otherwise, or lost.
+    if (total >= asked * 0.9) came.push({ productId, quantity: Math.max(0, asked - total) });
+  }
+  return { came, counts };
 }
 
 followDeliveries({
+  turn: "counts",
   entering(context, note, lines, isSame) {
-    const counts = new Map(
-      lines.map((line) => [line, isSame === false ? undefined : countWith(context, note, line, lines)]),
-    );
-    const found = [...new Set([...counts.values()].flatMap((count) => count?.numero ?? []))];
-    if (!found.length) return { lines: [...lines], told: [] };
-    const names = new Intl.ListFormat("pt-BR").format(found.map((numero) => `nº ${numero}`));
+    const { came, counts } = isSame === false ? { came: [], counts: [] } : foundSince(context, note, lines);
+    if (!came.length) return { lines: [...lines], told: [] };
+    const numbers = [...counts].map((id) => `nº ${adjustments(context).get(id).numero}`);
+    const names = new Intl.ListFormat("pt-BR").format(numbers);
     if (!isSame)
       throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas no ajuste de estoque ${names}?`);
-    return {
-      lines: lines.map((line) => (counts.get(line) ? { ...line, quantidade: 0 } : line)),
-      told: [`Mercadorias já no estoque pelo ajuste ${names}.`],
-    };
+    return { lines: divide(context, lines, came).rest, told: [`Mercadorias já no estoque pelo ajuste ${names}.`] };
   },
   left: () => {},
 });

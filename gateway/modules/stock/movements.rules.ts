@@ -6,14 +6,13 @@ import {
   StockMovementSchema,
   StockMovementService,
   type ItemJson,
+  type NotedGoodsJson,
   type ParcelaJson,
   type StockMovementJson,
 } from "#schema/stockmovement/stock_movement_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -31,6 +30,7 @@ import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
+import { amountsOf, divide, isFrom, meantBy, stillThere, whenExpected, type Came } from "./shared/cameBefore.ts";
 import { foundEarlier, keepCounted } from "./shared/countedBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -393,9 +393,17 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefo
   }),
 );
 
+/** How much of an item came with which notes. Entries from before name one note for all of it, or for all items. */
+const notedOf = ({ notaId, produtos = [] }: StockMovementJson, item: ItemJson): NotedGoodsJson[] => {
+  if (item.notas?.length) return item.notas;
+  const isForAll = !produtos.some((one) => one.notaId || one.notas?.length);
+  const noteId = item.notaId || (isForAll && notaId);
+  return noteId ? [{ notaId: noteId, quantidade: item.quantidade }] : [];
+};
+
 /** The supplier's notes with which goods of the entry came too. */
-const notesOf = ({ notaId, produtos = [] }: StockMovementJson): string[] => [
-  ...new Set([notaId, ...produtos.map((item) => item.notaId)].flatMap((id) => id || [])),
+const notesOf = (entry: StockMovementJson): string[] => [
+  ...new Set((entry.produtos ?? []).flatMap((item) => notedOf(entry, item).map(({ notaId = "" }) => notaId))),
 ];
 
 function cancel(context: Context, movement: StockMovementJson, motivo: string): StockMovementJson {
@@ -435,54 +443,30 @@ rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" 
 
 // --- Supplier's notes for goods that were entered by hand before
 
-const DAYS_BACK = 30;
-
-/** Lines of the entry with goods of a note that came with no other one. Entries from before name one note for all of them. */
-const openItems = ({ notaId, produtos = [] }: StockMovementJson, goods: ReadonlyMap<string, number>): ItemJson[] =>
-  notaId && !produtos.some((item) => item.notaId)
-    ? []
-    : produtos.filter((item) => !item.notaId && goods.has(productIdOf(item)));
-
-/**
- * Finds manual entries that match a supplier's note, each line of which belongs to one note. Those with equal quantities are preferred, and then
- * the newest.
- */
-function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]): StockMovementJson[] {
-  const open = new Map<string, number>();
-  for (const line of lines)
-    if (line.quantidade > 0) open.set(productIdOf(line), (open.get(productIdOf(line)) ?? 0) + line.quantidade);
-  const taxId = onlyCpfCnpj(pessoa.cpfCnpj);
-  const from = startOf(addDays(today(), -DAYS_BACK));
-  const own = (entry: StockMovementJson) => openItems(entry, open);
-  const isLike = (entry: StockMovementJson) =>
-    own(entry).every((item) => round(open.get(productIdOf(item))! - item.quantidade!, 6) === 0);
-  const found = movements(context)
-    .list({
-      match: { situacao: "FINALIZADA" },
-      conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from }],
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    })
-    .filter(
-      (entry) =>
-        entry.type !== "OUTPUT" &&
-        Boolean(
-          (entry.pessoa?.id && entry.pessoa.id === pessoa.id) ||
-          (taxId && onlyCpfCnpj(entry.pessoa?.cpfCnpj) === taxId),
-        ) &&
-        own(entry).length > 0,
-    )
-    .toSorted((a, b) => Number(isLike(b)) - Number(isLike(a)));
-  return found.filter((entry, index) => {
-    const left = own(entry).map((item) => ({ item, quantity: open.get(productIdOf(item))! }));
-    // Some of its goods may have gone back before the note was issued.
-    const fits =
-      left.some(({ item, quantity }) => quantity >= item.quantidade!) && left.every(({ quantity }) => quantity);
-    if (index && !fits) return false;
-    for (const item of own(entry))
-      open.set(productIdOf(item), Math.max(0, open.get(productIdOf(item))! - item.quantidade!));
-    return true;
-  });
+/** Goods of an entry by hand that no note has brought yet. */
+interface OpenGoods extends Came {
+  item: ItemJson;
 }
+
+/** What the supplier has brought by hand-written entries. */
+const enteredBefore = (context: Context, { pessoa = {} }: NfeJson) =>
+  movements(context)
+    .list({
+      match: { situacao: "FINALIZADA", type: "INPUT" },
+      conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: whenExpected() }],
+      limit: 0,
+    })
+    .filter((entry) => isFrom(pessoa, entry.pessoa))
+    .map((entry) => ({
+      entry,
+      name: `nº ${entry.numero}`,
+      createdAt: entry.createdAt,
+      goods: (entry.produtos ?? []).map((item): OpenGoods => {
+        const noted = notedOf(entry, item).reduce((total, { quantidade = 0 }) => total + quantidade, 0);
+        const quantity = round(item.quantidade! - noted, 6);
+        return { item, isRest: noted > 0, productId: productIdOf(item), quantity, batch: item.batch };
+      }),
+    }));
 
 /** Lines of manual entries, with the cost that their note tells, or they themselves. */
 const costsIn = (
@@ -492,34 +476,38 @@ const costsIn = (
 ) => items.map((item) => ({ document: documentOf(entry), lineId: item.id!, custoUnitario: costOf(item) }));
 
 followDeliveries({
+  turn: "entries",
   entering(context, note, lines, isSame) {
-    const entries = isSame === false ? [] : enteredBefore(context, note, lines);
+    const known = isSame === false ? [] : stillThere(context, note, enteredBefore(context, note));
+    const { meant: entries, names } = meantBy(context, lines, known);
     if (!entries.length) return { lines: [...lines], told: [] };
-    const names = new Intl.ListFormat("pt-BR").format(entries.map(({ numero }) => `nº ${numero}`));
     if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
-    const costs = costsOf(lines);
-    const items = new Map(entries.map((entry) => [entry, openItems(entry, costs)]));
+    const came = entries.flatMap(({ goods }) => goods);
+    const { there, rest } = divide(context, lines, came);
+    const costs = costsOf(there);
+    const noted = amountsOf(there);
+    const shares = new Map(came.map(({ item, productId, quantity }) => [item, noted.take(productId, quantity)]));
     recostStock(
       context,
-      [...items].flatMap(([entry, own]) => costsIn(entry, own, (item) => costs.get(productIdOf(item)))),
+      entries.flatMap(({ entry, goods }) =>
+        costsIn(
+          entry,
+          goods.map(({ item }) => item),
+          (item) => costs.get(productIdOf(item)),
+        ),
+      ),
     );
-    const there = new Map<string, number>();
-    for (const item of [...items.values()].flat())
-      there.set(productIdOf(item), (there.get(productIdOf(item)) ?? 0) + item.quantidade!);
-    const rest = lines.map((line) => {
-      const id = productIdOf(line);
-      const taken = Math.min(there.get(id) ?? 0, line.quantidade);
-      there.set(id, (there.get(id) ?? 0) - taken);
-      return { ...line, quantidade: round(line.quantidade - taken, 6) };
-    });
-    const told = [...items].map(([entry, own]) => {
+    const told = entries.map(({ entry }) => {
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const bills = titlesOf(context, ORIGIN, entry.id!);
       const isPaid = isOwedByNote && bills.some(({ totalPago, faturaId }) => totalPago || faturaId);
       // Warn if both the entry and the note would create payables.
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
-      const produtos = entry.produtos!.map((item) => (own.includes(item) ? { ...item, notaId: note.id } : item));
+      const produtos = entry.produtos!.map((item) => {
+        const quantidade = shares.get(item);
+        return quantidade ? { ...item, notas: [...notedOf(entry, item), { notaId: note.id, quantidade }] } : item;
+      });
       movements(context).update(entry.id!, { ...entry, produtos, notaId: entry.notaId || note.id }, { version: false });
       const paid = isPaid ? " As contas dela já foram pagas ou mescladas: confira antes de pagar as desta nota." : "";
       return `Mercadorias já no estoque pela entrada nº ${entry.numero}.${paid}`;
@@ -527,18 +515,24 @@ followDeliveries({
     return { lines: rest, told };
   },
   left(context, { id }) {
-    const named = ["notaId", "produtos[*].notaId"].map((fieldName) => ({ fieldName, value: id }));
-    const entries = movements(context).list({ orConditions: named, limit: 0 });
-    const isOfNote = ({ notaId }: ItemJson) => notaId === id;
+    const named = ["notaId", "produtos[*].notaId", "produtos[*].notas[*].notaId"];
+    const entries = movements(context).list({
+      orConditions: named.map((fieldName) => ({ fieldName, value: id })),
+      limit: 0,
+    });
+    const isOfNote = ({ notaId }: NotedGoodsJson) => notaId === id;
+    const ownOf = (entry: StockMovementJson) => entry.produtos!.filter((item) => notedOf(entry, item).some(isOfNote));
     recostStock(
       context,
-      entries.flatMap((entry) =>
-        costsIn(entry, entry.produtos?.filter(isOfNote) ?? [], ({ valorUnitario }) => valorUnitario),
-      ),
+      entries.flatMap((entry) => costsIn(entry, ownOf(entry), ({ valorUnitario }) => valorUnitario)),
     );
     for (const entry of entries) {
-      const produtos = entry.produtos?.map((item) => (isOfNote(item) ? { ...item, notaId: "" } : item));
-      const [notaId = ""] = notesOf({ ...entry, produtos }).filter((other) => other !== id);
+      const produtos = entry.produtos!.map((item) => ({
+        ...item,
+        notaId: "",
+        notas: notedOf(entry, item).filter((one) => !isOfNote(one)),
+      }));
+      const [notaId = ""] = notesOf({ ...entry, notaId: "", produtos });
       const next = { ...entry, produtos, notaId };
       movements(context).update(entry.id!, notaId ? next : withPayables(context, next), { version: false });
     }
@@ -559,6 +553,7 @@ function openedSince(context: Context, { dataHoraEmissao = "" }: NfeJson, line: 
 }
 
 followDeliveries({
+  turn: "opening",
   entering(context, note, lines, isSame) {
     const days = new Map(lines.map((line) => [line, isSame === false ? undefined : openedSince(context, note, line)]));
     const found = [...new Set([...days.values()].filter((day) => day !== undefined))];

@@ -1,12 +1,12 @@
 import "../../core/zone.ts";
-import { setImmediate as breath } from "node:timers/promises";
+import { setImmediate as breath, setTimeout } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -16,7 +16,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { bookPayment } from "../titles/shared/titles.ts";
 import { correctDocument } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
-import { moveIntoBatch, movementOf, moveStock } from "./shared/moveStock.ts";
+import { moveIntoBatch, movementOf, moveStock, recostStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -376,6 +376,61 @@ it("deliveries of two weeks come in no second time with their one note, though a
   const answer = { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
   await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
   expect([stock("mel"), stock("cafe")]).toEqual(before);
+});
+
+it("sizes that were entered by hand at once come in no second time with two notes, of which each has one line for all", async () => {
+  const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
+  const body = { produto: { nome: "Boné", un: "UN", situacao: "ATIVO", variations } };
+  const { produto } = await shop.call<{ produto: ProdutoJson }>(ana, "POST", "/produtos", body);
+  const [small, large] = Object.values(produto.variations!).map(({ id }) => id!);
+  const goods = { produtoId: produto.id, valorUnitario: 12 };
+  const pessoa = { id: "p5", nome: "Bonelaria" };
+  const produtos = [
+    { ...goods, variationProductId: small, quantidade: 10 },
+    { ...goods, variationProductId: large, quantidade: 14 },
+  ];
+  const { id: movementId } = await ask("", { stockMovement: { type: 0, pessoa, produtos } });
+  await ask("/finaliza", { movementId });
+  const made: string[] = [];
+  for (const quantidade of [12, 12]) {
+    const line = { ...goods, id: "1", variationProductId: small, quantidade, total: quantidade * 15 };
+    const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 95 + made.length, pessoa, produtos: [line] };
+    made.push(ana.records(NfeSchema).create(note).id!);
+    const answer = { id: made.at(-1), naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
+    await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
+  }
+  const facts = () => [small, large].map((id) => [stock(id!), ana.records(ProdutoSchema).get(id!).custoMedio]);
+  expect(facts()).toEqual([
+    [10, 15],
+    [14, 15],
+  ]);
+  for (const id of made) await shop.call(ana, "POST", `/nfe-entrada/${id}/desfazer-aceite`, {});
+  expect(facts()).toEqual([
+    [10, 12],
+    [14, 12],
+  ]);
+});
+
+it("a cost that is told later changes what is left of its goods, and not what came since", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Cravo", un: "UN" }, "cravo");
+  const move = async (origemId: string, quantidade: number, custoUnitario?: number) => {
+    const line = { lineId: "1", produtoId: "cravo", quantidade, custoUnitario };
+    moveStock(ana, { origem: custoUnitario ? "MANUAL" : "VENDA", origemId }, [line]);
+    // Each has a moment of its own.
+    await setTimeout(2);
+  };
+  const average = () => ana.records(ProdutoSchema).get("cravo").custoMedio;
+  const tell = (origemId: string, custoUnitario: number) =>
+    recostStock(ana, [{ document: { origem: "MANUAL", origemId }, lineId: "1", custoUnitario }]);
+  await move("cravo 1", 10, 12);
+  await move("cravo 2", -10);
+  await move("cravo 3", 10, 10);
+  tell("cravo 1", 8);
+  expect(average()).toBe(10);
+  await move("cravo 4", -5);
+  await move("cravo 5", 5, 14);
+  tell("cravo 3", 12);
+  expect(average()).toBe(13);
 });
 
 it("what a count has found or missed before it was typed changes the stock once", async () => {

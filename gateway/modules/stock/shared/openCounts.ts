@@ -102,7 +102,7 @@ function tellOpen(context: Context, movement: MovimentoEstoqueJson): void {
 }
 
 /** Time at which the goods were counted, which may be long before finalising. */
-function countedAt(context: Context, count: MovimentoEstoqueJson): string {
+export function countedAt(context: Context, count: MovimentoEstoqueJson): string {
   const adjustment = context.records(AjusteEstoqueSchema).find(count.origemId ?? "");
   const lines = adjustment ? goodsOf(context, count).map((goods) => lineOfGoods(context, adjustment, goods)) : [];
   return lines.find((line) => line?.contadoEm)?.contadoEm ?? count.createdAt ?? "";
