@@ -536,17 +536,28 @@ function foundSince(
         limit: 0,
       })
     : [];
+  if (!done.length) return { came, counts };
   const nameOf = namedIn(context, lines);
-  for (const [name, own] of Map.groupBy(lines, (line) => nameOf(productIdOf(line)))) {
-    const [productId, asked] = [productIdOf(own[0]!), own.reduce((total, { quantidade }) => total + quantidade, 0)];
-    if (asked <= 0 || !done.length) continue;
-    const sizes = name === productId ? {} : context.records(ProdutoSchema).find(name)?.variations;
-    const produtoId = [productId, ...Object.values(sizes ?? {}).map(({ id = "" }) => id)];
-    const booked = context
-      .records(MovimentoEstoqueSchema)
-      .list({ match: { origem: "AJUSTE", origemId: done.map(({ id = "" }) => id), produtoId }, limit: 0 })
-      .filter((one) => countedAt(context, one) > dataHoraEmissao);
-    const found = [...Map.groupBy(booked, (one) => `${one.origemId} ${one.produtoId}`).values()]
+  const wanted = Array.from(
+    Map.groupBy(lines, (line) => nameOf(productIdOf(line))),
+    ([name, own]) => {
+      const productId = productIdOf(own[0]!);
+      const sizes = name === productId ? {} : context.records(ProdutoSchema).find(name)?.variations;
+      const ids = new Set([productId, ...Object.values(sizes ?? {}).map(({ id = "" }) => id)]);
+      return { productId, ids, asked: own.reduce((total, { quantidade }) => total + quantidade, 0) };
+    },
+  );
+  // One question for all lines: a count may have thousands of movements.
+  const origin = { origem: "AJUSTE", origemId: done.map(({ id = "" }) => id) };
+  const booked = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { ...origin, produtoId: wanted.flatMap(({ ids }) => [...ids]) }, limit: 0 })
+    .filter((one) => countedAt(context, one) > dataHoraEmissao);
+  const moves = Map.groupBy(booked, ({ produtoId = "" }) => produtoId);
+  for (const { productId, ids, asked } of wanted) {
+    if (asked <= 0) continue;
+    const own = [...ids].flatMap((id) => moves.get(id) ?? []);
+    const found = [...Map.groupBy(own, (one) => `${one.origemId} ${one.produtoId}`).values()]
       .map((moved) => ({
         ...{ countId: moved[0]!.origemId!, productId: moved[0]!.produtoId! },
         quantity: moved.reduce(
