@@ -152,6 +152,14 @@ it("what goes to an account that the line names is there, though its own stateme
   expect(await savings.call("resumo", { caixaId: savings.caixaId })).toMatchObject({ saldoBanco: 1507, diferenca: 0 });
 });
 
+it("a boleto that the bank credits less its fee pays its debt", async () => {
+  const bank = makeBank();
+  const id = owe("rec", "Padaria Centeio", 413, { tipoPagamento: "BOLETO" });
+  await bank.says([0, 410.5, "CREDITO COBRANCA"]);
+  expect(await launched(bank, 410.5)).toMatch(/2,50 não vieram/);
+  expect([await launched(bank, 410.5, "SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, 410_50]);
+});
+
 it("boletos that the bank credits in one sum pay their debts, also without a wallet here", async () => {
   const bank = makeBank();
   const slip = { tipoPagamento: "BOLETO" };

@@ -11,14 +11,14 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { broughtDebt, lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
+import { broughtDebt, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, invoiceOf, openInvoices, owedIn, owedOf, upTo, type Invoice } from "./invoices.ts";
+import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
 import { fullyNamedIn, isNamedIn, SENT_BACK } from "./names.ts";
@@ -184,9 +184,9 @@ export const ofBroughtDebts: Recogniser = (asked) => {
 };
 
 /** Such debts that are due around the line's day, the nearest first. */
-function dueAround({ context, line, paid }: Asked, match: Record<string, string>): readonly Invoice[] {
+function dueAround({ context, line }: Asked, match: Record<string, string>): readonly Invoice[] {
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data));
-  return openInvoices(context, line, match, [NEAR.title, NEAR.title], [ownDebt, upTo(paid)]).toSorted(
+  return openInvoices(context, line, match, [NEAR.title, NEAR.title]).toSorted(
     (one, other) => apart(one) - apart(other),
   );
 }

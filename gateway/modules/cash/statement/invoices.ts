@@ -42,13 +42,6 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
 const dueOf = ({ due }: Invoice): string => due || "9";
 const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
 
-/** Where very many are open, only those that an amount can have paid are read. */
-export const upTo = (paid: Cents): FilterConditionJson => ({
-  fieldName: "valorAberto",
-  operator: "LTE",
-  value: String(fromCents(paid)),
-});
-
 /**
  * Open titles in the currency of the line's account, the earliest due first, with what was owed for them on its day. `due`: only those due so many
  * days before and after it.
@@ -173,9 +166,10 @@ export function lateBills(context: Context, line: ExtratoLancamentoJson, named: 
   const { valor = 0, descricao = "" } = line;
   const paid = -toCents(valor);
   if (paid <= 0) return [];
+  const isLess = { fieldName: "valorAberto", operator: "LT", value: String(fromCents(paid)) } as const;
   // Nobody charges interest for a commission.
   const overdue = () =>
-    openInvoices(context, line, { tipo: "pag" }, [90, -1], [ownDebt, upTo(paid)]).filter(
+    openInvoices(context, line, { tipo: "pag" }, [90, -1], [ownDebt, isLess]).filter(
       ({ title }) => title!.origem !== COMMISSION,
     );
   // Who is named, and is owed nothing, was not paid for somebody else's bill.

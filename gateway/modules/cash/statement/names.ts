@@ -148,4 +148,4 @@ export const paysCard = (text = ""): boolean =>
   );
 
 /** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
-export const SENT_BACK = /\b(dev|estorn|rejeit|cancel|restit|chargeback)/;
+export const SENT_BACK = /\b(dev(?!edor)|estorn|rejeit|cancel|restit|chargeback)/;
