@@ -34,6 +34,7 @@ import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import {
   Amounts,
   amountsOf,
+  costWith,
   divide,
   meantBy,
   stillThere,
@@ -178,11 +179,15 @@ const inWords = (context: Context, id: string, quantity: number) => {
   return `${nome ?? "Produto excluído"}: ${quantityText(quantity)} ${un ?? ""}`.trim();
 };
 
+/** What the notes that were accepted later tell of an item's cost. */
+const notedCost = ({ noted = [] }: ReceiptItemJson) =>
+  costWith(noted.map(({ quantity, unitCost }) => ({ quantity, cost: unitCost })));
+
 /** Stock entries of a receipt. Their cost is the order's price, unless a note has the real one. */
 const linesOf = (
   order: PurchaseOrderJson,
   { id, items = [] }: ReceiptJson,
-  costs?: ReadonlyMap<string, number>,
+  costOf: (line: ReceiptItemJson) => number | undefined = notedCost,
 ): StockLine[] => {
   // Spread the order's freight, charges and discount over the goods.
   const { subtotalAmount = 0, totalAmount = 0 } = withTotals(order);
@@ -194,8 +199,8 @@ const linesOf = (
       produtoId: productId,
       variationProductId: variationProductId || undefined,
       quantidade: line.stockedQuantity ?? 0,
-      valorUnitario: costs?.get(receivedAs(order, line)) || unitPrice,
-      custoUnitario: costs?.get(receivedAs(order, line)) || round(unitPrice * share, 6),
+      valorUnitario: costOf(line) || unitPrice,
+      custoUnitario: costOf(line) || round(unitPrice * share, 6),
       batch: line.batch,
       serial: line.serial,
     };
@@ -209,11 +214,13 @@ function stock(context: Context, order: PurchaseOrderJson, lines: readonly Stock
   moveStock(context, documentOf(order), inPartsOf(context, order, lines));
 }
 
-/** Corrects what the goods of these receipts have cost. */
-function recost(context: Context, arrivals: readonly Arrival[], costs?: ReadonlyMap<string, number>): void {
-  const lines = arrivals.flatMap(({ order, receipt }) =>
-    inPartsOf(context, order, linesOf(order, receipt, costs)).map((line) => ({ ...line, document: documentOf(order) })),
-  );
+/** Corrects what the goods of these receipts have cost, by the notes that they name now. */
+function recost(context: Context, arrivals: readonly Arrival[]): void {
+  const lines = arrivals.flatMap(({ order: { id = "" }, receipt }) => {
+    const order = purchaseOrders(context).get(id);
+    const own = order.receipts!.filter((one) => one.id === receipt.id).flatMap((one) => linesOf(order, one));
+    return inPartsOf(context, order, own).map((line) => ({ ...line, document: documentOf(order) }));
+  });
   recostStock(context, lines);
 }
 
@@ -265,7 +272,12 @@ export function receiveGoods(
     return { ...line, noted, stockedQuantity: exactQuantity(quantity - there - otherwise) };
   });
   const received = { ...receipt, items };
-  stock(context, order, linesOf(order, received, costsOf(lines)));
+  const costs = costsOf(lines);
+  stock(
+    context,
+    order,
+    linesOf(order, received, (line) => costs.get(receivedAs(order, line))),
+  );
   remember(context, order, [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))]);
   return { receipt: received, note, told, rest: brought };
 }
@@ -420,9 +432,15 @@ const goodsOf = ({ order, receipt }: Arrival): (Came & { itemId?: string })[] =>
     isRest: noted.length > 0,
   }));
 
-/** Remembers how much of each receipt has come with the note. */
-function noteGoods(context: Context, { id: nfeId = "" }: NfeJson, arrivals: readonly Arrival[], there: Amounts): void {
-  const left = new Amounts(there);
+/** Remembers how much of each receipt has come with the note, and its final cost, which the note has. */
+function noteGoods(
+  context: Context,
+  { id: nfeId = "" }: NfeJson,
+  arrivals: readonly Arrival[],
+  counted: readonly StockLine[],
+): void {
+  const left = amountsOf(counted);
+  const costs = costsOf(counted);
   for (const arrival of arrivals) {
     const taken = new Map(
       goodsOf(arrival).map(({ itemId, productId, quantity }) => [itemId, left.take(productId, quantity)]),
@@ -430,7 +448,8 @@ function noteGoods(context: Context, { id: nfeId = "" }: NfeJson, arrivals: read
     remember(context, arrival.order, [nfeId]);
     changeReceipt(context, arrival, (line) => {
       const quantity = taken.get(line.itemId);
-      return quantity ? { ...line, noted: [...(line.noted ?? []), { nfeId, quantity }] } : line;
+      const unitCost = costs.get(receivedAs(arrival.order, line));
+      return quantity ? { ...line, noted: [...(line.noted ?? []), { nfeId, quantity, unitCost }] } : line;
     });
   }
 }
@@ -471,9 +490,8 @@ followDeliveries({
       ...asked.flatMap(({ goods }) => goods),
     ]);
     const there = amountsOf(counted);
-    noteGoods(context, note, arrivals, there);
-    // Use the final cost, which the note has.
-    recost(context, arrivals, costsOf(counted));
+    noteGoods(context, note, arrivals, counted);
+    recost(context, arrivals);
     const told = [...there].map(
       ([id, quantity]) =>
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,

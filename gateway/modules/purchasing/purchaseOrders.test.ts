@@ -623,6 +623,8 @@ it("goods that were received without the note's number come in no second time, t
     await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
   }
   expect(stock().quantidadeEstoqueTotal).toBe(120);
+  // Each note has a freight of its own.
+  expect(stock().custoMedio).toBeCloseTo((120 * 10 + 2 * 25) / 120, 4);
   const undo = () => outcome(step("undo-receipt", { receiptId: order.receipts![0]!.id }));
   expect(await undo()).toContain("Desfaça antes o aceite");
   for (const { id } of parts) await ask("POST", `/nfe-entrada/${id}/desfazer-aceite`, {});

@@ -30,7 +30,16 @@ import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
-import { amountsOf, divide, isFrom, meantBy, stillThere, whenExpected, type Came } from "./shared/cameBefore.ts";
+import {
+  amountsOf,
+  costWith,
+  divide,
+  isFrom,
+  meantBy,
+  stillThere,
+  whenExpected,
+  type Came,
+} from "./shared/cameBefore.ts";
 import { foundEarlier, keepCounted } from "./shared/countedBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -468,12 +477,15 @@ const enteredBefore = (context: Context, { pessoa = {} }: NfeJson) =>
       }),
     }));
 
-/** Lines of manual entries, with the cost that their note tells, or they themselves. */
-const costsIn = (
-  entry: StockMovementJson,
-  items: readonly ItemJson[],
-  costOf: (item: ItemJson) => number | undefined,
-) => items.map((item) => ({ document: documentOf(entry), lineId: item.id!, custoUnitario: costOf(item) }));
+/** Lines of a manual entry, with the cost that their notes tell, or they themselves. */
+const costsIn = (entry: StockMovementJson, items: readonly ItemJson[]) =>
+  items.map(({ id = "", notas = [], valorUnitario }) => ({
+    document: documentOf(entry),
+    lineId: id,
+    custoUnitario:
+      costWith(notas.map(({ quantidade, custoUnitario }) => ({ quantity: quantidade, cost: custoUnitario }))) ??
+      valorUnitario,
+  }));
 
 followDeliveries({
   turn: "entries",
@@ -487,16 +499,6 @@ followDeliveries({
     const costs = costsOf(there);
     const noted = amountsOf(there);
     const shares = new Map(came.map(({ item, productId, quantity }) => [item, noted.take(productId, quantity)]));
-    recostStock(
-      context,
-      entries.flatMap(({ entry, goods }) =>
-        costsIn(
-          entry,
-          goods.map(({ item }) => item),
-          (item) => costs.get(productIdOf(item)),
-        ),
-      ),
-    );
     const told = entries.map(({ entry }) => {
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const bills = titlesOf(context, ORIGIN, entry.id!);
@@ -506,8 +508,11 @@ followDeliveries({
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
       const produtos = entry.produtos!.map((item) => {
         const quantidade = shares.get(item);
-        return quantidade ? { ...item, notas: [...notedOf(entry, item), { notaId: note.id, quantidade }] } : item;
+        const own = { notaId: note.id, quantidade, custoUnitario: costs.get(productIdOf(item)) };
+        return quantidade ? { ...item, notas: [...notedOf(entry, item), own] } : item;
       });
+      const changed = produtos.filter((_, index) => shares.get(entry.produtos![index]!));
+      recostStock(context, costsIn(entry, changed));
       movements(context).update(entry.id!, { ...entry, produtos, notaId: entry.notaId || note.id }, { version: false });
       const paid = isPaid ? " As contas dela já foram pagas ou mescladas: confira antes de pagar as desta nota." : "";
       return `Mercadorias já no estoque pela entrada nº ${entry.numero}.${paid}`;
@@ -521,17 +526,14 @@ followDeliveries({
       limit: 0,
     });
     const isOfNote = ({ notaId }: NotedGoodsJson) => notaId === id;
-    const ownOf = (entry: StockMovementJson) => entry.produtos!.filter((item) => notedOf(entry, item).some(isOfNote));
-    recostStock(
-      context,
-      entries.flatMap((entry) => costsIn(entry, ownOf(entry), ({ valorUnitario }) => valorUnitario)),
-    );
     for (const entry of entries) {
       const produtos = entry.produtos!.map((item) => ({
         ...item,
         notaId: "",
         notas: notedOf(entry, item).filter((one) => !isOfNote(one)),
       }));
+      const changed = produtos.filter((_, index) => notedOf(entry, entry.produtos![index]!).some(isOfNote));
+      recostStock(context, costsIn(entry, changed));
       const [notaId = ""] = notesOf({ ...entry, notaId: "", produtos });
       const next = { ...entry, produtos, notaId };
       movements(context).update(entry.id!, notaId ? next : withPayables(context, next), { version: false });

@@ -10,6 +10,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -392,17 +393,18 @@ it("sizes that were entered by hand at once come in no second time with two note
   const { id: movementId } = await ask("", { stockMovement: { type: 0, pessoa, produtos } });
   await ask("/finaliza", { movementId });
   const made: string[] = [];
-  for (const quantidade of [12, 12]) {
-    const line = { ...goods, id: "1", variationProductId: small, quantidade, total: quantidade * 15 };
+  for (const price of [15, 21]) {
+    const line = { ...goods, id: "1", variationProductId: small, quantidade: 12, total: 12 * price };
     const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 95 + made.length, pessoa, produtos: [line] };
     made.push(ana.records(NfeSchema).create(note).id!);
     const answer = { id: made.at(-1), naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
     await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
   }
   const facts = () => [small, large].map((id) => [stock(id!), ana.records(ProdutoSchema).get(id!).custoMedio]);
+  // Of the large ones, 2 have come with the first note.
   expect(facts()).toEqual([
     [10, 15],
-    [14, 15],
+    [14, round((2 * 15 + 12 * 21) / 14, 6)],
   ]);
   for (const id of made) await shop.call(ana, "POST", `/nfe-entrada/${id}/desfazer-aceite`, {});
   expect(facts()).toEqual([

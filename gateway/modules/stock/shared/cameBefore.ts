@@ -70,6 +70,13 @@ export interface Delivery {
   goods: readonly Came[];
 }
 
+/** What goods have cost that came with these notes, each of which may have a price of its own. */
+export function costWith(notes: readonly { quantity?: number; cost?: number }[]): number | undefined {
+  const known = notes.filter(({ cost }) => cost);
+  const quantity = known.reduce((total, one) => total + one.quantity!, 0);
+  return quantity ? round(known.reduce((total, one) => total + one.quantity! * one.cost!, 0) / quantity, 6) : undefined;
+}
+
 /** How many days after its goods a note is still expected. */
 const DAYS_BACK = 30;
 export const whenExpected = (): string => startOf(addDays(today(), -DAYS_BACK));
