@@ -62,12 +62,15 @@ export function matchedTogether(context: Context, line: ExtratoLancamentoJson): 
   const movements = context.records(MovimentoCaixaSchema);
   const all = new Map([[line.id, line]]);
   // Those that are found on the way are gone through as well.
-  for (const one of all.values())
-    for (const own of movementsOfLine(one).flatMap((id) => movements.find(id) ?? [])) {
-      const counter = movements.find(own.reversedById || own.reversesId || "");
-      for (const other of [own, counter ?? []].flat().flatMap((movement) => linesOf(context, movement)))
-        if (!all.has(other.id)) all.set(other.id, other);
-    }
+  for (const one of all.values()) {
+    const own = movementsOfLine(one).flatMap((id) => movements.find(id) ?? []);
+    const counters = own.flatMap(
+      ({ reversedById, reversesId }) => movements.find(reversedById || reversesId || "") ?? [],
+    );
+    // Lines that share movements share them all, so the first one finds them: a payout of cards may have hundreds.
+    for (const other of [...own.slice(0, 1), ...counters].flatMap((movement) => linesOf(context, movement)))
+      if (!all.has(other.id)) all.set(other.id, other);
+  }
   return [...all.values()];
 }
 

@@ -56,7 +56,9 @@ function pairOf(context: Context, item: ConciliarItemJson): Pair {
 
 /** Joins lines with the movements that they share; `all` are those that are matched at once. */
 function join(context: Context, pairs: readonly Pair[], all: ReadonlySet<string>): void {
-  const movements = pairs[0]!.ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
+  // In one order for all lines, by whose first one they are found.
+  const { ids } = pairs[0]!;
+  const movements = ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
   // Of a transfer for several receipts, some may have been given back since.
   const hasCome = movements.some(isStanding);
   for (const movement of movements) demandMatchable(context, movement, pairs[0]!.line, hasCome ? undefined : all);
@@ -68,7 +70,7 @@ function join(context: Context, pairs: readonly Pair[], all: ReadonlySet<string>
     .map(({ descricao }) => descricao)
     .join("; ")
     .slice(0, 400);
-  for (const { item, line, ids } of pairs)
+  for (const { item, line } of pairs)
     lines(context).update(line.id!, {
       ...line,
       situacao: "CONCILIADO",
