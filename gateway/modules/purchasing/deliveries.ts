@@ -480,9 +480,10 @@ followDeliveries({
       goods: goodsOf(arrival),
     }));
     const known = stillThere(context, note, deliveries);
-    const { meant: asked, names } = meantBy(context, open, known);
+    const { meant: asked, names, areMany } = meantBy(context, open, known);
+    const by = areMany ? "pelos pedidos" : "pelo pedido";
     if (asked.length && !isSame)
-      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pelo pedido de compra ${names}?`);
+      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram ${by} de compra ${names}?`);
     const arrivals: Arrival[] = [...sure, ...asked];
     const numbers = new Set(arrivals.map(({ order }) => order.number));
     const { there: counted, rest } = divide(context, lines, [

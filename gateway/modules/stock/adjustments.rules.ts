@@ -584,8 +584,9 @@ followDeliveries({
     if (!came.length) return { lines: [...lines], told: [] };
     const numbers = [...counts].map((id) => `nº ${adjustments(context).get(id).numero}`);
     const names = new Intl.ListFormat("pt-BR").format(numbers);
+    const where = numbers.length > 1 ? "nos ajustes" : "no ajuste";
     if (!isSame)
-      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas no ajuste de estoque ${names}?`);
+      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas ${where} de estoque ${names}?`);
     return { lines: divide(context, lines, came).rest, told: [`Mercadorias já no estoque pelo ajuste ${names}.`] };
   },
   left: () => {},

@@ -491,9 +491,10 @@ followDeliveries({
   turn: "entries",
   entering(context, note, lines, isSame) {
     const known = isSame === false ? [] : stillThere(context, note, enteredBefore(context, note));
-    const { meant: entries, names } = meantBy(context, lines, known);
+    const { meant: entries, names, areMany } = meantBy(context, lines, known);
     if (!entries.length) return { lines: [...lines], told: [] };
-    if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
+    const by = areMany ? "pelas entradas" : "pela entrada";
+    if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram ${by} ${names}?`);
     const came = entries.flatMap(({ goods }) => goods);
     const { there, rest } = divide(context, lines, came);
     const costs = costsOf(there);

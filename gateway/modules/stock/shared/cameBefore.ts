@@ -120,7 +120,7 @@ export function meantBy<One extends Delivery & { name: string }>(
   context: Context,
   lines: readonly StockLine[],
   deliveries: readonly One[],
-): { meant: One[]; names: string } {
+): { meant: One[]; names: string; areMany: boolean } {
   const nameOf = namedIn(context, lines);
   const listed = new Set(lines.map(productIdOf));
   const open = new Amounts();
@@ -157,6 +157,7 @@ export function meantBy<One extends Delivery & { name: string }>(
   return {
     meant: meant.map(({ delivery }) => delivery),
     names: list("disjunction", [list("conjunction", all!), ...more]),
+    areMany: all!.length > 1,
   };
 }
 
