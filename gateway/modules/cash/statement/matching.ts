@@ -13,7 +13,7 @@ import { debtOn } from "../../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { FEE, isStanding, reverseMovement } from "../shared/movements.ts";
-import { lines, linesOf, movementsOfLine } from "../shared/statementLines.ts";
+import { lines, linesOf, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { mayStand } from "./counterparts.ts";
 import { takeBackFormer } from "./takingBack.ts";
 
@@ -62,6 +62,10 @@ function join(context: Context, pairs: readonly Pair[], all: ReadonlySet<string>
   // Of a transfer for several receipts, some may have been given back since.
   const hasCome = movements.some(isStanding);
   for (const movement of movements) demandMatchable(context, movement, pairs[0]!.line, hasCome ? undefined : all);
+  // Asked for all at once: a payout of cards may have hundreds.
+  const open = new Set(withoutLines(context, movements));
+  const [other] = movements.filter((movement) => !open.has(movement)).flatMap((one) => linesOf(context, one));
+  if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
   demandEqual(
     pairs.map(({ line }) => line),
     movements,
@@ -118,8 +122,6 @@ function demandMatchable(
     !mayStand(context, movement)
   )
     throw invalid("O movimento foi estornado.");
-  const [other] = linesOf(context, movement);
-  if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
 }
 
 /** Items whose lines or movements belong together: they share a movement, or one movement has taken back another. */
