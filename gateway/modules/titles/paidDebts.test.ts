@@ -173,16 +173,22 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
   expect(general).toMatchObject({ recebimentos: 30, outrasEntradas: -30 });
 });
 
-it("counts no paper for goods on credit that came back in the same turn", async () => {
+it.each([
+  ["no paper for goods on credit that came back in the same turn", false],
+  ["the paper again once their return is cancelled", true],
+])("counts %s", async (_, isCancelled) => {
   await open(ana, 0);
-  await sell(ana, "house", "back");
-  const pedidoId = findMovement(ana, "PEDIDO", "back")!.sourceId;
+  const payment = `back${isCancelled}`;
+  await sell(ana, "house", payment);
+  const pedidoId = findMovement(ana, "PEDIDO", payment)!.sourceId;
   const itens = [{ vendaItemId: `${pedidoId}-1`, quantidade: 1 }];
-  const send = (path: string, body = {}) =>
-    shop.call<{ devolucao: DevolucaoJson }>(ana, "POST", `/devolucao/${path}`, body);
+  const send = (path: string, body = {}, who = ana) =>
+    shop.call<{ devolucao: DevolucaoJson }>(who, "POST", `/devolucao/${path}`, body);
   const { devolucao } = await send("gera-from-pedido", { pedidoId, itens });
   await send(`${devolucao.id}/finaliza`);
-  expect(await close(ana, 0)).toMatchObject({ apurado: 0, diferenca: 0 });
+  if (isCancelled) await send(`${devolucao.id}/cancela`, { motivo: "Engano" }, bia);
+  const apurado = isCancelled ? 50 : 0;
+  expect(await close(ana, 0)).toMatchObject({ apurado, diferenca: 0 - apurado });
 });
 
 it("still counts a sale whose payment was cancelled, and made again by other means", async () => {

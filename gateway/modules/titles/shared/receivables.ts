@@ -231,6 +231,13 @@ export function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: 
   return (context.caller.user && dataHora && dayOf(dataHora) === today() && currentTurn(context)?.id) || "";
 }
 
+/** The turn whose count a payment has changed. For a return, that of whoever gave the customer's paper back, and has it again if it is cancelled. */
+export function turnToUndo(context: Context, { id }: ContasJson, payment: PagamentoJson): string {
+  if (!payment.id?.startsWith("devolucao-")) return turnOfPayment(context, payment);
+  const off = context.records(MovimentoCaixaSchema).list({ match: { source: SOURCE, sourceId: id } });
+  return off.findLast(({ valor }) => toCents(valor) === -toCents(payment.valorDesconto))?.turnoId ?? "";
+}
+
 /** Takes the receivables that a payment settles out of the sales' accounts. `title` already has the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {
   const isSettled = title.situacao === "QUITADO";

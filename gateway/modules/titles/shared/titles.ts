@@ -42,7 +42,7 @@ import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandFree, demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { demandFirstCredit } from "./firstCredit.ts";
-import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
+import { followSale, forgetSale, holdSales, releaseSales, turnToUndo } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { tellReopened } from "./reopened.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
@@ -912,7 +912,7 @@ export function cancelPayment(
     const isGone = remove && dayOf(payment.dataHora ?? "").slice(0, 7) === today().slice(0, 7);
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : isGone ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
-    followSale(context, kept, counter ? counter.turnoId : turnOfPayment(context, payment));
+    followSale(context, kept, counter ? counter.turnoId : turnToUndo(context, title, payment));
     tellReopened(context, kept, payment);
     return titles(context).get(titleId);
   });
