@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { dayOf } from "@/core/money/days";
 import {
   avisoConversao,
@@ -84,6 +85,10 @@ it("the price on credit follows the product's own surcharge, not the profit once
   expect(
     costRow({ produtoId: "x", quantidade: 1, total: 10, vendaPrecoAprazoAnterior: 17 }, 0, own, options).precoPrazo,
   ).toBe(17);
+  // Without a surcharge a new product takes its profit margin, and one that has prices keeps what is between them.
+  const item = { quantidade: 1, total: 10, margemLucro: 20, vendaPrecoAvista: 100 };
+  const onCredit = (more: NfeProdutoJson) => costRow({ ...item, ...more }, 0, margins, options).precoPrazo;
+  expect([onCredit({}), onCredit({ vendaPrecoAvistaAnterior: 80, vendaPrecoAprazoAnterior: 88 })]).toEqual([120, 110]);
 });
 
 describe("instalments", () => {

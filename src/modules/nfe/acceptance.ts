@@ -107,7 +107,9 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const precoPrazo =
     Number(item.vendaPrecoAprazo) ||
     Math.max(
-      keepsPrice ? 0 : precoAprazo(precoVista, acrescimo, { avista: today, aprazo: item.vendaPrecoAprazoAnterior }),
+      keepsPrice
+        ? 0
+        : precoAprazo(precoVista, { acrescimo, lucro }, { avista: today, aprazo: item.vendaPrecoAprazoAnterior }),
       Number(item.vendaPrecoAprazoAnterior ?? 0),
     );
   const seraCadastrado =

@@ -88,7 +88,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
       ? today
       : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota, today).preco, today);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
-  const surcharge = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo);
+  const acrescimo = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo);
   const onCredit = product.precoVendaAprazo || parent?.precoVendaAprazo;
   return {
     ...item,
@@ -98,7 +98,9 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAprazo:
       Number(item.vendaPrecoAprazo) ||
       Math.max(
-        keepsPrice ? 0 : precoAprazo(vendaPrecoAvista, surcharge, { avista: today, aprazo: onCredit }),
+        keepsPrice
+          ? 0
+          : precoAprazo(vendaPrecoAvista, { acrescimo, lucro: margin }, { avista: today, aprazo: onCredit }),
         product.precoVendaAprazo ?? 0,
       ),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),

@@ -58,9 +58,17 @@ export function calculaPrecos(inputs: PriceInputs, current: Amount = 0): Prices 
   };
 }
 
-/** The price on credit beside a new cash price: by its own surcharge, else as far above it as today. 0: the cash price holds on credit too. */
-export function precoAprazo(avista: number, acrescimo: Amount, hoje: { avista: Amount; aprazo: Amount }): number {
-  if (toNumber(acrescimo)) return scalePrice(avista, 1 + toNumber(acrescimo) / 100);
+/**
+ * The price on credit beside a new cash price: by its own surcharge, else as far above it as today. 0: the cash price holds on credit too.
+ * What has no price yet takes its profit margin for the surcharge.
+ */
+export function precoAprazo(
+  avista: number,
+  { acrescimo, lucro }: { acrescimo: Amount; lucro: Amount },
+  hoje: { avista: Amount; aprazo: Amount },
+): number {
+  const percent = toNumber(acrescimo) || (toNumber(hoje.avista) ? 0 : toNumber(lucro));
+  if (percent) return scalePrice(avista, 1 + percent / 100);
   return toNumber(hoje.avista) ? scalePrice(toNumber(hoje.aprazo), avista / toNumber(hoje.avista)) : 0;
 }
 
