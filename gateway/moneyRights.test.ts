@@ -16,7 +16,7 @@ import { PartnershipContactSchema } from "#schema/partnershipcontact/partnership
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddProductResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -1074,6 +1074,9 @@ it("and of what customers have received, or owed, and do not pay", async () => {
 describe("a sale that ends for less than others have seen stands in the word of the day", () => {
   const grinder = { id: "grinder", produtoId: "grinder", quantidade: 1 };
   const coffee = { id: "coffee", produtoId: "coffee", quantidade: 1 };
+  const kitOf = (...composicao: ItemComposicaoJson[]): PedidoJson => ({
+    produtos: [{ produtoId: "kit", quantidade: 1, composicao }],
+  });
   const rest = { formaPagamentoId: "cash" };
   interface Case {
     name: string;
@@ -1110,7 +1113,7 @@ describe("a sale that ends for less than others have seen stands in the word of 
     },
     {
       name: "dear parts leave with a cheap kit",
-      order: { produtos: [{ produtoId: "kit", quantidade: 1, composicao: [{ produtoId: "bench", quantidade: 1 }] }] },
+      order: kitOf({ produtoId: "bench", quantidade: 1 }),
       steps: async () => undefined,
       told: ["225,00"],
     },
@@ -1132,18 +1135,7 @@ describe("a sale that ends for less than others have seen stands in the word of 
     },
     {
       name: "dear goods stand among the parts of a kit by their name alone",
-      order: {
-        produtos: [
-          {
-            produtoId: "kit",
-            quantidade: 1,
-            composicao: [
-              { produtoId: "coffee", quantidade: 2 },
-              { nome: "Moedor", quantidade: 1 },
-            ],
-          },
-        ],
-      },
+      order: kitOf({ produtoId: "coffee", quantidade: 2 }, { nome: "Moedor", quantidade: 1 }),
       steps: async () => undefined,
       told: ["614,00"],
     },
@@ -1163,9 +1155,7 @@ describe("a sale that ends for less than others have seen stands in the word of 
     },
     {
       name: "a kit brings a hundredth of a part",
-      order: {
-        produtos: [{ produtoId: "kit", quantidade: 1, composicao: [{ produtoId: "bench", quantidade: 0.01 }] }],
-      },
+      order: kitOf({ produtoId: "bench", quantidade: 0.01 }),
       steps: async () => undefined,
       told: ["297,00"],
     },
@@ -1179,18 +1169,7 @@ describe("a sale that ends for less than others have seen stands in the word of 
     },
     {
       name: "a part without a price comes on top of a kit",
-      order: {
-        produtos: [
-          {
-            produtoId: "kit",
-            quantidade: 1,
-            composicao: [
-              { produtoId: "coffee", quantidade: 2 },
-              { produtoId: "bench", quantidade: 1 },
-            ],
-          },
-        ],
-      },
+      order: kitOf({ produtoId: "coffee", quantidade: 2 }, { produtoId: "bench", quantidade: 1 }),
       steps: async () => undefined,
       told: ["300,00"],
     },
