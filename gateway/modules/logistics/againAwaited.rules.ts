@@ -10,6 +10,7 @@ import type { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { isJustNow } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 
 const RIGHT = "vendas.pedido.estorno";
@@ -22,13 +23,10 @@ const event = defineEvent({
   permission: RIGHT,
 });
 
-/** A wrong click is corrected at once. */
-const JUST = 10 * 60_000;
-
 /** Whether this user takes back what somebody has said of the delivery, but for his own slip. */
 function isTakenBack({ caller }: Context, order: PedidoJson, before: PedidoJson): boolean {
   const said = before.events?.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_DELIVERED");
-  const isSlip = said?.userId === caller.user?.id && Date.now() - Date.parse(said?.createdAt ?? "") < JUST;
+  const isSlip = said?.userId === caller.user?.id && isJustNow(said?.createdAt);
   return Boolean(before.dataHoraEntrega) && !order.dataHoraEntrega && !isSlip;
 }
 

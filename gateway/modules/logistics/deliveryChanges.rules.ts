@@ -14,7 +14,7 @@ import { followRecords } from "../../core/records.ts";
 import { isFromMarketplace } from "../nfe/shared/presence.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { typedInStore } from "../orders/shared/newsOf.ts";
-import { firstBuyer, orders, withEvent } from "../orders/shared/orders.ts";
+import { firstBuyer, isJustNow, orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf, usesTrucks } from "../stock/shared/whereabouts.ts";
@@ -64,12 +64,9 @@ function tellMoved(
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
   Boolean(delivery?.address?.address || previsaoEntrega);
 
-const JUST = 10 * 60_000;
 /** Whether this user has received all of it just now, and may still be writing where it goes. */
 const isBeingSold = ({ caller }: Context, { pagamentos = [] }: PedidoJson): boolean =>
-  pagamentos.every(
-    ({ userId, createdAt = "" }) => userId === caller.user?.id && Date.now() - Date.parse(createdAt) < JUST,
-  );
+  pagamentos.every(({ userId, createdAt }) => userId === caller.user?.id && isJustNow(createdAt));
 
 const isForCounter = ({ delivery = {} }: PedidoJson): boolean =>
   Boolean(delivery.pickupLocationName) || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP";

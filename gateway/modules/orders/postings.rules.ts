@@ -44,11 +44,11 @@ import {
   type TitleLine,
 } from "../titles/shared/titles.ts";
 import { tellOtherName } from "./otherNames.ts";
-import { AT_ONCE, hasJustReceived, isAwaited } from "./releases.ts";
+import { hasJustReceived, isAwaited } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
 import { isPaidByStages } from "./shared/notedSales.ts";
-import { enteredAt, formerBuyer, orders, personOf } from "./shared/orders.ts";
+import { enteredAt, formerBuyer, isJustNow, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -311,8 +311,7 @@ export function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: 
   const versions = orders(context).versions(id);
   const isSame = (version?: (typeof versions)[number]) => (version?.data as PedidoJson)?.pessoa?.id === pessoa?.id;
   const named = versions.filter((version, place) => isSame(version) && !isSame(versions[place + 1]));
-  const isOwn = ({ userId, at }: (typeof versions)[number]) =>
-    userId === context.caller.user?.id && Date.now() - Date.parse(at) <= AT_ONCE;
+  const isOwn = ({ userId, at }: (typeof versions)[number]) => userId === context.caller.user?.id && isJustNow(at);
   return !totalVisto?.deOutro && named.length > 0 && named.every(isOwn);
 }
 
@@ -349,8 +348,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const { user } = context.caller;
   const payments = (before.pagamentos ?? []).filter(isEffective);
   if (!user || !payments.length) return;
-  const isRecent = (moment = "") => Date.now() - Date.parse(moment) <= AT_ONCE;
-  const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isRecent(createdAt));
+  const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isJustNow(createdAt));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
   const former = isSlip && hasJustNamed(context, before) ? undefined : formerBuyer(context, order, before, paidAt[0]);
   const payer = former ?? before.pessoa ?? {};
@@ -359,7 +357,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     if (isByStages && !before.linhasComNota!.includes(id)) return false;
     const since = enteredAt(before, id);
     // What came after the last payment was paid by nobody yet: he may well have thought better of it.
-    return since <= paidAt.at(-1)! && !(isSlip && isRecent(since));
+    return since <= paidAt.at(-1)! && !(isSlip && isJustNow(since));
   };
   // Their removal may leave so little to pay that the sale closes.
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";

@@ -48,6 +48,7 @@ import {
   changedHands,
   changeOrder,
   formerBuyer,
+  isJustNow,
   isPaidUp,
   isSameBuyer,
   orders,
@@ -357,14 +358,11 @@ function demandSameSellers(context: Context, order: PedidoJson, before: PedidoJs
       );
 }
 
-/** Who is corrected at once had the wrong name. */
-export const AT_ONCE = 10 * 60_000;
-
 /** Whether this user has just closed the sale and received all that was paid for it. */
 export function hasJustReceived(context: Context, order: PedidoJson): boolean {
   const { pagamentos = [], primeiroFechamento = "", dataHoraFechamento = primeiroFechamento } = order;
   return (
-    Date.now() - Date.parse(dataHoraFechamento) <= AT_ONCE &&
+    isJustNow(dataHoraFechamento) &&
     dayOf(dataHoraFechamento) === today() &&
     pagamentos.length > 0 &&
     pagamentos.every(({ userId }) => userId === context.caller.user?.id)

@@ -1,13 +1,11 @@
 /** Finds the user or person responsible for a document. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { type Cents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
@@ -16,6 +14,7 @@ import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { tellClaimed } from "./claimedSales.ts";
 import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
+import { itemOf } from "./shared/lines.ts";
 import { earnerOf, isAnybody, orders, personOf, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
@@ -93,9 +92,6 @@ function tellLosers(
   const notice = { event: lost, title, body: `Por ${by}` };
   if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
 }
-
-const itemOf = (line: Line): string =>
-  "servicoNome" in line ? (line.servicoId ?? "") : productIdOf(line as PedidoProdutoJson);
 
 /** What the lines whose items are also in another document would cost here, up to its quantities. */
 function worthIn(order: PedidoJson, sold: PedidoJson): Cents {

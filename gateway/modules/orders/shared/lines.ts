@@ -281,7 +281,8 @@ export const LENDING_RIGHT = "estoque.custodia.cria";
 
 type AnyLine = PedidoProdutoJson | PedidoServicoJson;
 
-const itemOf = (line: AnyLine): string =>
+/** The item in the register that a line means. */
+export const itemOf = (line: AnyLine): string =>
   ("variationProductId" in line && line.variationProductId) ||
   ("produtoId" in line && line.produtoId) ||
   ("servicoId" in line && line.servicoId) ||

@@ -3,7 +3,7 @@
  * on one order at the same time.
  */
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { foldWords } from "../../../../src/core/format/text.ts";
+import { foldWords, onlyNumber } from "../../../../src/core/format/text.ts";
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -266,6 +266,11 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
     for (const follow of stepsOf("changed", order)) follow(context, order, before);
 }
 
+const AT_ONCE = 10 * 60_000;
+
+/** Whether something has just been done, and may be a slip: it is corrected at once. */
+export const isJustNow = (moment = ""): boolean => Date.now() - Date.parse(moment) <= AT_ONCE;
+
 /** Whether a closed sale has got another customer, so that benefits of the former one must be revoked. */
 export const changedHands = (order: PedidoJson, before: PedidoJson | undefined): before is PedidoJson =>
   before?.situacao === "FECHADO" &&
@@ -293,8 +298,6 @@ const wordsOf = ({ nome }: Buyer) =>
 /** Whether it is a name for all whom nobody knows, or none. */
 export const isAnybody = (buyer: Buyer): boolean => !buyer.cpfCnpj && !wordsOf(buyer).length;
 
-const digitsOf = (text = "") => text.replace(/\D/g, "");
-
 /** "Rafa" is Rafael. */
 const isSameWord = (one = "", other = ""): boolean => one.startsWith(other) || other.startsWith(one);
 
@@ -307,7 +310,7 @@ const PERSONS_NUMBER = 11;
  */
 export function isSameBuyer(now: Buyer, was: Buyer): boolean {
   // Who has left nothing but a phone is somebody, too.
-  if (isAnybody(was)) return !digitsOf(was.telefone) || digitsOf(was.telefone) === digitsOf(now.telefone);
+  if (isAnybody(was)) return !onlyNumber(was.telefone) || onlyNumber(was.telefone) === onlyNumber(now.telefone);
   if (was.id && was.id !== now.id) return false;
   const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
   const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
