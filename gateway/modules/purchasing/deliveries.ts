@@ -256,13 +256,12 @@ export function receiveGoods(
     if (there)
       told.push(`${inWords(context, receivedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
     const others = takeVariations(context, brought, receivedAs(order, line), exactQuantity(quantity - there));
-    const { nome: counted } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
+    const { nome, un } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
     for (const [id, amount] of others)
       told.push(
-        `${inWords(context, id, amount)} já no estoque pela nota ${note!.numero}, e aqui ${counted}. Acerte as variações em "Ajustar estoque".`,
+        `${inWords(context, id, amount)} já no estoque pela nota ${note!.numero}, e aqui ${nome}. Acerte as variações em "Ajustar estoque".`,
       );
     const { unit } = itemOf(order, line);
-    const { nome, un } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
     if (unit && un && unit.toUpperCase() !== un)
       told.push(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
@@ -470,7 +469,8 @@ followDeliveries({
   turn: "receipts",
   entering(context, note, lines, isSame) {
     const sure = arrivalsOf(context, note);
-    const open = divide(context, lines, sure.flatMap(goodsOf)).rest;
+    const came = sure.flatMap(goodsOf);
+    const open = divide(context, lines, came).rest;
     const doubtful =
       isSame === false || !open.some(({ quantidade }) => quantidade > 0) ? [] : doubtfulOf(context, note);
     const deliveries = doubtful.map((arrival) => ({
@@ -486,10 +486,7 @@ followDeliveries({
       throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram ${by} de compra ${names}?`);
     const arrivals: Arrival[] = [...sure, ...asked];
     const numbers = new Set(arrivals.map(({ order }) => order.number));
-    const { there: counted, rest } = divide(context, lines, [
-      ...sure.flatMap(goodsOf),
-      ...asked.flatMap(({ goods }) => goods),
-    ]);
+    const { there: counted, rest } = divide(context, lines, [...came, ...asked.flatMap(({ goods }) => goods)]);
     const there = amountsOf(counted);
     noteGoods(context, note, arrivals, counted);
     recost(context, arrivals);

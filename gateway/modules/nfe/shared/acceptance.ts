@@ -231,10 +231,7 @@ function updateProduct(
     }),
   };
   // Sizes that cost what their product does go on doing so, and not only the one that the supplier's line was linked to.
-  const shared =
-    parent && isForAll
-      ? (Object.keys(PRICES) as PriceMember[]).filter((member) => !product[member] && changes[member])
-      : [];
+  const shared = parent && isForAll ? priceMembers.filter((member) => !product[member] && changes[member]) : [];
   changeProduct(context, product.id, { ...changes, ...Object.fromEntries(shared.map((member) => [member, 0])) });
   if (shared.length)
     changeProduct(context, parent!.id, Object.fromEntries(shared.map((member) => [member, changes[member]])));
@@ -246,6 +243,7 @@ const PRICES = {
   precoVendaAtacado: "vendaPrecoAtacado",
 } as const;
 type PriceMember = keyof typeof PRICES;
+const priceMembers = Object.keys(PRICES) as PriceMember[];
 
 /** Restores the prices from before the acceptance, unless they were changed since. */
 function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVendaCusto }: NfeJson): void {
@@ -255,15 +253,13 @@ function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVen
     const product = context.records(ProdutoSchema).find(productIdOf(item));
     if (!product || !item.entradaAlteracaoPreco) continue;
     const parent = parentOf(context, product);
-    const members = (Object.keys(PRICES) as PriceMember[]).filter(
-      (member) => product[member] && product[member] === item[PRICES[member]],
-    );
+    const members = priceMembers.filter((member) => product[member] && product[member] === item[PRICES[member]]);
     const before = (member: PriceMember) => Number(item[`${PRICES[member]}Anterior`] ?? 0);
     const produto = Object.fromEntries(
       members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]),
     );
     if (members.length) changeProduct(context, product.id, produto);
-    const shared = (Object.keys(PRICES) as PriceMember[]).filter(
+    const shared = priceMembers.filter(
       (member) => !product[member] && parent?.[member] && parent[member] === item[PRICES[member]],
     );
     if (shared.length)
@@ -328,8 +324,8 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
     checkLinks(context, linked.filter(enters), Boolean(request.reativaProdutosInativos));
     const families = Map.groupBy(linked, (item) => familyOf(context, item));
-    const isForAll = (item: NfeProdutoJson) => families.get(familyOf(context, item))?.length === 1;
-    const entered = linked.map((item) => accepted(context, item, terms, isForAll(item)));
+    const single = new Set([...families.values()].flatMap((own) => (own.length === 1 ? own : [])));
+    const entered = linked.map((item) => accepted(context, item, terms, single.has(item)));
     const barcodes = giveBarcodes(context, entered.filter(enters));
     const produtos = entered.map((item) => ({ ...item, entradaCodigoBarra: barcodes.given.get(item.id!) ?? "" }));
     const kept = keepNote(

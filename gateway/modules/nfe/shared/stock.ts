@@ -174,10 +174,12 @@ export function costsOf(lines: readonly StockLine[]): Map<string, number> {
   );
 }
 
+/** Who knows more of a delivery is asked first: what its receipts cover is no matter for entries by hand, nor theirs for counts. */
+const turns = ["receipts", "entries", "counts", "opening"] as const;
+
 /** Lets other areas handle goods that arrived before their note was accepted, such as by the receipt of an order. */
 interface DeliveryFollower {
-  /** Who knows more of a delivery is asked first: what its receipts cover is no matter for entries by hand, nor theirs for counts. */
-  turn: "receipts" | "entries" | "counts" | "opening";
+  turn: (typeof turns)[number];
   /** The note's stock entries without goods that came in before, and messages about these. `isSame` is the user's answer to its question. */
   entering: (
     context: Context,
@@ -189,7 +191,6 @@ interface DeliveryFollower {
   left: (context: Context, note: NfeJson) => void;
 }
 const followers: DeliveryFollower[] = [];
-const turns = ["receipts", "entries", "counts", "opening"];
 export function followDeliveries(follower: DeliveryFollower): void {
   followers.push(follower);
   followers.sort((a, b) => turns.indexOf(a.turn) - turns.indexOf(b.turn));

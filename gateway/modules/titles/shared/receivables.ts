@@ -226,7 +226,7 @@ function soldWith(context: Context, title: ContasJson): ContasJson[] {
 }
 
 /** The till turn in which a payment was taken. A credit letter moves no money, but belongs to the current turn. */
-export function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
+function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
   if (movimentoCaixaId) return context.records(MovimentoCaixaSchema).find(movimentoCaixaId)?.turnoId ?? "";
   return (context.caller.user && dataHora && dayOf(dataHora) === today() && currentTurn(context)?.id) || "";
 }
