@@ -90,8 +90,9 @@ export const takenBy = (context: Context, estoqueId: string, orderIds: readonly 
 
 /** Nothing lay there, and more was sold than had come: nobody has to say whose goods were counted along. */
 function isStillToCome(context: Context, line: LineJson, balance: number): boolean {
+  if (line.quantidade !== 0 || balance >= 0) return false;
   const { hasBatchControl, hasSerialControl } = context.records(ProdutoSchema).find(productIdOf(line)) ?? {};
-  return line.quantidade === 0 && balance < 0 && !hasBatchControl && !hasSerialControl;
+  return !hasBatchControl && !hasSerialControl;
 }
 
 /** Goods that are ordered for somebody are seldom sold: further back, nobody waits for them. */
