@@ -138,6 +138,20 @@ it("what is owed already stays owed when the company ends its commissions, less 
   configs.update("loja", config);
 });
 
+it("names no commission on parts where the company pays for work alone", async () => {
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, geraComissaoProduto: false } });
+  const lines = {
+    produtos: [{ produtoId: "correia", quantidade: 3 }],
+    servicos: [{ servicoId: "hora", quantidade: 2 }],
+  };
+  const repair = { tipo: "os", vendedor: { id: "silvia" }, ...lines };
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: repair });
+  configs.update("loja", config);
+  expect(pedido.comissaoValor).toBe(8.25);
+});
+
 it("owes a mechanic his part of the work that he did, also when his rate or the seller change later", async () => {
   const people = ana.records(PersonSchema);
   people.create({ name: "Tião", vendedor: { comissao: 10 } }, "tiao");

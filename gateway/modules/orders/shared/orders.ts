@@ -26,6 +26,7 @@ import {
   isCash,
   isCovered,
   isEffective,
+  isService,
   paidCents,
   paidCharges,
   payableCents,
@@ -168,6 +169,16 @@ export const settled = (context: Context, order: PedidoJson): PedidoJson =>
   order.situacao === "FECHADO" ? settleOrder(order) : withCommissions(context, order);
 
 /**
+ * Whether the company pays commissions on goods, or on services, as the line is one. Who lets the system owe none at all pays by
+ * the reports, which count both then.
+ */
+function earnsWith(context: Context): (line: PedidoProdutoJson | PedidoServicoJson) => boolean {
+  const { geraComissaoProduto, geraComissaoServico } = salesSettings(context);
+  const [goods, services] = [Boolean(geraComissaoProduto), Boolean(geraComissaoServico)];
+  return (line) => goods === services || (isService(line) ? services : goods);
+}
+
+/**
  * Calculates commissions by today's rates; a sale that is open again, such as for a corrected payment, has those with which it was closed. In a
  * closed sale, who has none by now keeps his lines and their percentages.
  */
@@ -183,13 +194,20 @@ export function withCommissions(context: Context, order: PedidoJson): PedidoJson
     ...line,
     comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : isClosed ? line.comissionadoId : "",
   }));
-  return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)) || (isClosed ? undefined : 0));
+  const earns = earnsWith(context);
+  // What was earned before the company ended this kind of commission is still earned.
+  const has = (line: PedidoProdutoJson | PedidoServicoJson) => earns(line) || Boolean(since && line.comissaoPercentual);
+  return settleOrder(
+    { ...order, servicos },
+    (line) => (has(line) && rate(earnerOf(order, line))) || (isClosed ? undefined : 0),
+  );
 }
 
 /** Recalculates the commissions of the sale's own seller, also after closing. Lines with which others earn stay. */
 export function withSellersCommissions(context: Context, order: PedidoJson): PedidoJson {
   const rate = rateOf(context, order.vendedor?.id);
-  return settleOrder(order, (line) => (ownEarner(line) ? undefined : rate));
+  const earns = earnsWith(context);
+  return settleOrder(order, (line) => (ownEarner(line) ? undefined : earns(line) ? rate : 0));
 }
 
 // --- History
