@@ -108,6 +108,11 @@ describe("instalments", () => {
     delete (note.duplicatas[0] as { vencimento?: string }).vencimento;
     expect(last(true)).toMatchObject({ ok: false, dica: "Há parcela sem vencimento. Informe quando ela vence." });
   });
+  it("are not asked for where goods were only lent or consigned", () => {
+    const last = (...cfops: string[]) =>
+      checklist({ total: 1000, produtos: cfops.map((cfop) => ({ cfop })) }, margins, options, true)[3]!.ok;
+    expect([last("5917"), last("5917", "5102")]).toEqual([true, false]);
+  });
 });
 
 it("an item of a product with variations says which one came", () => {

@@ -6,7 +6,14 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoAprazo, precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { isBilledBefore, lowersDebt, motivoSemEstoque, SALE_RETURN, USED_MATERIAL } from "@/modules/nfe/shared/codes";
+import {
+  isBilledBefore,
+  isOnlyLent,
+  lowersDebt,
+  motivoSemEstoque,
+  SALE_RETURN,
+  USED_MATERIAL,
+} from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { isPriceless, stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
@@ -253,18 +260,19 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
   const isIgnored = difference !== 0 && ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
   const isReturn = naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao);
-  const isBilled = isBilledBefore(note) && !note.duplicatas?.length;
-  const inOrder = isReturn || isBilled || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
+  const { duplicatas = [] } = note;
+  const isFree = !duplicatas.length && (isBilledBefore(note) || isOnlyLent(note));
+  const inOrder = isReturn || isFree || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
   const match = difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}`;
-  const parcels = countText(note.duplicatas?.length ?? 0, "parcela", "parcelas");
+  const parcels = countText(duplicatas.length, "parcela", "parcelas");
   return {
     titulo: "Duplicatas no contas a pagar",
     ok: inOrder,
     atencao: isIgnored,
     detalhe: isReturn
       ? `${naturezaOperacao}: nada a pagar`
-      : isBilled
-        ? "Entrega do que outra nota cobra: nada a pagar"
+      : isFree
+        ? `${isBilledBefore(note) ? "Entrega do que outra nota cobra" : "Nada foi vendido à empresa"}: nada a pagar`
         : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
     dica:
       hasEmpty && !isReturn
