@@ -7,7 +7,6 @@ import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
-import { notesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
 import { changedOn, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
@@ -83,12 +82,17 @@ export function storeInOrders(
   const told = ids.flatMap((id) => {
     const before = orders(context).find(id);
     if (!before) return [];
+    const next = change(before);
+    // A note that isn't valid yet moves neither goods nor debts, and may be one of hundreds of sales.
+    if (!validNotesOn(before).length && !validNotesOn(next).length) {
+      const told = orders(context).update(id, { ...next, revisao: (before.revisao ?? 0) + 1 }, { version: false });
+      context.afterwards(() => tellPages(context, told));
+      return [];
+    }
     const text = news(before);
-    const changed = withNotedLines(context, change(before), note);
+    const changed = withNotedLines(context, next, note);
     storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
-    // The first note of a sale changes what is owed once it is authorised.
-    const isDraft = !notesOn(before).length && !validNotesOn(changed).length;
-    const debts = isDraft ? "" : settleNoteDebts(context, id, note);
+    const debts = settleNoteDebts(context, id, note);
     const settledOrder = orders(context).get(id);
     const day = "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao;
     const stored = withNoteDay(changedOn(settledOrder, before, day), day);
