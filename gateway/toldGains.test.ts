@@ -516,6 +516,15 @@ it("cashback for those who buy again and again at the same till is told by colle
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });
 
+it("quarters of small services that are paid in cash stand in the word of the week", async () => {
+  const ciro = hire("Ciro", "cashier");
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Corte", un: "UN", valorUnitario: 180 });
+  const { id: lesson } = boss.records(ServicoSchema).create({ nome: "Aula", un: "H", valorUnitario: 180 });
+  const servicos = [servicoId, lesson].map((id) => ({ servicoId: id, quantidade: 0.25 }));
+  await sell(ciro, { produtos: [], servicos });
+  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos do que por serviços inteiros, em dinheiro hoje"]);
+});
+
 it("what is paid without money stands in the word of the day", async () => {
   const olga = hire("Olga", "cashier");
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };

@@ -10,7 +10,7 @@ import { documentLabel, documentPath, documentTypes } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
-import { belowCounter, belowTerms, letOff, namedInNotes, offLines, offPrices } from "./offPrices.ts";
+import { belowCounter, belowTerms, cutSmallWork, letOff, namedInNotes, offLines, offPrices } from "./offPrices.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
@@ -59,6 +59,25 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   }
 }
 
+/** Tells what honest people do as well, and what calls nobody, however much it is. */
+const tellQuietly = (
+  context: Context,
+  order: PedidoJson,
+  event: string,
+  of: string,
+  amount: Cents,
+  by?: UserJson,
+): void =>
+  tellOfDay(context, event, of, {
+    what: documentLabel(order),
+    amount,
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+    by,
+  });
+
+/** Many customers order online and pay when they fetch it. */
 const atStorePrices = defineEvent({
   key: "vendas.loja_dinheiro",
   name: "Preços da loja virtual, recebidos em dinheiro",
@@ -68,16 +87,16 @@ const atStorePrices = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-/** Many customers order online and pay when they fetch it, so this calls nobody. */
-const tellStorePrices = (context: Context, order: PedidoJson): void =>
-  tellOfDay(context, atStorePrices, "a menos do que no balcão, por pedidos da loja virtual em dinheiro", {
-    what: documentLabel(order),
-    amount: belowCounter(context, order),
-    actionUrl: documentPath(order),
-    isUsual: true,
-    callsNobody: true,
-  });
+const inParts = defineEvent({
+  key: "vendas.servico_parte",
+  name: "Partes de serviços, recebidas em dinheiro",
+  description:
+    "Quanto faltou para serviços inteiros nas vendas de meio serviço, ou de um quarto, que cada colega recebeu em dinheiro: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
 
+/** Whoever packs the goods reads the notes; mostly they tell of other purchases. */
 const inNotes = defineEvent({
   key: "vendas.citado",
   name: "Itens citados em observações",
@@ -95,18 +114,21 @@ function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson
   return context.users.find(written?.userId ?? "");
 }
 
-/** Whoever packs the goods reads the notes; mostly they tell of other purchases, so this calls nobody. */
-function tellNotes(context: Context, order: PedidoJson): void {
-  const amount = namedInNotes(context, order);
-  if (amount <= 0) return;
-  tellOfDay(context, inNotes, "em itens citados só nas observações de vendas", {
-    what: documentLabel(order),
-    amount,
-    actionUrl: documentPath(order),
-    isUsual: true,
-    callsNobody: true,
-    by: writerOfNotes(context, order) ?? context.caller.user,
-  });
+function tellOfWeek(context: Context, order: PedidoJson): void {
+  const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
+  tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
+  const ofParts = "a menos do que por serviços inteiros, em dinheiro";
+  tellQuietly(context, order, inParts, ofParts, cutSmallWork(context, order));
+  const named = namedInNotes(context, order);
+  if (named > 0)
+    tellQuietly(
+      context,
+      order,
+      inNotes,
+      "em itens citados só nas observações de vendas",
+      named,
+      writerOfNotes(context, order),
+    );
 }
 
 const MOST_OF_REASON = 60;
@@ -139,10 +161,7 @@ joinSales("givenAway", {
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);
-    if (isSold) {
-      tellStorePrices(context, order);
-      tellNotes(context, order);
-    }
+    if (isSold) tellOfWeek(context, order);
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

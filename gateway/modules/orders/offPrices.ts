@@ -278,22 +278,31 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
  * Work for so much a piece is not by the hour, of which there are halves and quarters, whatever its unit is called. The register's unit
  * counts, which is not typed with the sale.
  */
+const isByPiece = (context: Context, { produtoId = "", un, isService }: SoldLine): boolean =>
+  Boolean(isService) && !isMeasured(context.records(ServicoSchema).find(produtoId) ?? { un });
+
+/** Half a lesson is given here and there. */
 const [DEAR, LEAST] = [200_00, 0.25];
-function hasParts(context: Context, { produtoId = "", un, valorUnitario, quantidade }: SoldLine): boolean {
-  const service = context.records(ServicoSchema).find(produtoId);
-  return isMeasured(service ?? { un }) || (toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST);
-}
+const isSmallWork = ({ valorUnitario, quantidade }: SoldLine): boolean =>
+  toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST;
+
+const cutOff = ({ valorUnitario, quantidade }: SoldLine): Cents =>
+  lineTotal(valorUnitario, missingTo(Number(quantidade ?? 0)));
+
+/** What is missing to whole pieces of small work that was paid in cash. */
+export const cutSmallWork = (context: Context, order: PedidoJson): Cents =>
+  order.pagamentos?.some(isCash)
+    ? missingIn(soldLines(order), (line) => (isByPiece(context, line) && isSmallWork(line) ? cutOff(line) : 0))
+    : 0;
 
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
   missingIn(soldLines(order), (line) => {
     if (isPumped(line)) return 0;
-    const quantity = Number(line.quantidade ?? 0);
     const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     const isWhole = line.isService || Boolean(product && isCounted(product));
-    const isCut = product ? !isMeasured(product) : line.isService && !hasParts(context, line);
-    const own = isCut ? lineTotal(line.valorUnitario, missingTo(quantity)) : 0;
-    return Math.max(own, cutParts(context, line, isWhole));
+    const isCut = product ? !isMeasured(product) : isByPiece(context, line) && !isSmallWork(line);
+    return Math.max(isCut ? cutOff(line) : 0, cutParts(context, line, isWhole));
   });
 
 const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
