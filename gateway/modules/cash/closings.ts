@@ -277,10 +277,10 @@ function arrivedAt(context: Context, turn: TurnoCaixaJson, tipoPagamento: string
   return sums.toSorted((one, other) => other.valor - one.valor)[0]?.caixa;
 }
 
-/** Where the drawers' money is kept, if an empty one has paid out cash that it never had: then that came from there, and is no surplus. */
+/** Where the drawers' money is kept, if this one has paid out more cash than it ever held: then that came from there, and is no surplus. */
 function safeBehind(context: Context, closing: FechamentoCaixaJson, destination?: string): CaixaJson | undefined {
   const found = cashFound(closing);
-  const safe = found > 0 && !toCents(cashLine(closing)?.informado) ? findAccount(context, destination) : undefined;
+  const safe = found > 0 && toCents(cashLine(closing)?.apurado) < 0 ? findAccount(context, destination) : undefined;
   const isSafe = safe && safe.tipo !== "TIPO_CAIXA_BANCO" && safe.nome !== SALES_ACCOUNT;
   return isSafe && balanceOf(context, safe.id!) >= found ? safe : undefined;
 }

@@ -507,6 +507,18 @@ const corrections: Example[] = [
     stands: [110, 0, 0, 0, []],
   },
   {
+    name: "takes from the safe what the drawer never had, also if the day's own cash still lies in it",
+    steps: async ({ sell, pay, count, accept, inSafe, inSales, found, mustHold }) => {
+      sell("ana", 200);
+      await accept(await count("ana", 200), "safe");
+      await pay("ana", 86.4);
+      sell("ana", 12.5);
+      await accept(await count("ana", 12.5), "safe");
+      return [inSafe(), inSales(), found(), mustHold()];
+    },
+    stands: [126.1, 0, 0, 0],
+  },
+  {
     name: "misses the money again when the payment that explained it is taken back too",
     steps: async ({ sell, cancel, count, accept, closing, inSales, mustHold }) => {
       const sold = sell("ana", 119.8, "DINHEIRO", "41");
