@@ -596,3 +596,16 @@ it("who pays a whole instalment, though goods of it went back, pays this one bef
   expect(await launched(bank, 87.7, "SIM")).toBe("done");
   expect([isPaid(first), titles(ana).get(second).valorAberto]).toEqual([true, 57.7]);
 });
+
+it("wages come with the commissions of the month before, however many sales brought them", async () => {
+  const bank = makeBank();
+  const wage = owe("pag", "Caio Marola", 1900);
+  const { pessoaId, pessoaNome } = titles(ana).get(wage);
+  const earned = Array.from({ length: 40 }, (_, place) => {
+    const line = { key: "1", descricao: "Comissão", valor: 1.07 + place / 100, vencimento: startOf(ago(39 - place)) };
+    return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [{ ...line, pessoaId, pessoaNome }]);
+  }).map(([title]) => title!.id!);
+  await bank.says([0, -1936.45, "PIX ENVIADO CAIO MAROLA"]);
+  expect(await launched(bank, -1936.45, "SIM")).toBe("done");
+  expect([wage, ...earned].map(isPaid)).toEqual([true, ...earned.map((_, place) => place < 30)]);
+});

@@ -2,11 +2,12 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
+import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
@@ -56,14 +57,25 @@ export const ownTitle: Recogniser = (asked) => {
   );
 };
 
+/** What comes to an amount: all commissions until some day, perhaps with other debts, such as a wage; or else any of these. */
+function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | undefined {
+  const isCommission = ({ title }: Invoice) => title?.origem === COMMISSION;
+  const others = open.filter((one) => !isCommission(one));
+  const days = [...Map.groupBy(open.filter(isCommission), ({ due }) => dayOf(due!)).values()];
+  for (const place of days.keys()) {
+    const earned = days.slice(0, place + 1).flat();
+    const left = paid - owedIn(earned);
+    const rest = left >= 0 && comingTo(left, others, owedOf);
+    if (rest) return [...earned, ...rest];
+  }
+  return comingTo(paid, open, owedOf);
+}
+
 /** Debts and sales of the line's sender that come to this amount. */
 export const ownSum: Recogniser = (asked) => {
   const { invoices, paid } = asked;
   const ways = [invoices, invoices.map(inFull), invoices.map((one) => (one.sale ? withoutFine(one) : one))];
-  const fitting = ways.reduce<readonly Invoice[] | undefined>(
-    (found, way) => found ?? comingTo(paid, way, owedOf),
-    undefined,
-  );
+  const fitting = ways.reduce<readonly Invoice[] | undefined>((found, way) => found ?? settledBy(paid, way), undefined);
   if (!fitting) return undefined;
   const whole = earliestOf(fitting, invoices);
   const sold = whole.filter(({ sale }) => sale);
