@@ -609,3 +609,17 @@ it("wages come with the commissions of the month before, however many sales brou
   expect(await launched(bank, -1936.45, "SIM")).toBe("done");
   expect([wage, ...earned].map(isPaid)).toEqual([true, ...earned.map((_, place) => place < 30)]);
 });
+
+it("a card company that pays a sale in more parts than were typed pays that one, and not an earlier day's", async () => {
+  const bank = makeBank();
+  const sold = (valor: number, days: number) => {
+    const line = { key: "1", descricao: "Venda", valor, vencimento: startOf(ago(days)), pessoaNome: "Cartão Ondina" };
+    const sale = { tipo: "rec", origem: "PEDIDO", origemId: newId() } as const;
+    return makeTitles(ana, sale, [{ ...line, tipoPagamento: "CARTAO CREDITO" }])[0]!.id!;
+  };
+  const [earlier, inParts] = [sold(215.52, 14), sold(448.47, 5)];
+  await bank.says([4, 148.26, "REDE CREDITO ONDINA"]);
+  expect(await launched(bank, 148.26)).toMatch(/448,47 em aberto em 1 conta.*148,26 pagam/);
+  expect(await launched(bank, 148.26, "SIM")).toBe("done");
+  expect([earlier, inParts].map((id) => titles(ana).get(id).divida)).toEqual([215.52, 300.21]);
+});
