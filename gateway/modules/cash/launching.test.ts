@@ -623,3 +623,22 @@ it("a card company that pays a sale in more parts than were typed pays that one,
   expect(await launched(bank, 148.26, "SIM")).toBe("done");
   expect([earlier, inParts].map((id) => titles(ana).get(id).divida)).toEqual([215.52, 300.21]);
 });
+
+it.each([true, false])(
+  "wages that were entered in one sum and sent to each by a line of his own are paid once: paid before %s",
+  async (isPaidBefore) => {
+    const bank = makeBank();
+    const line = { key: "1", descricao: "Salários", valor: 3910, vencimento: startOf(ago(0)) };
+    const { id = "" } = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!;
+    if (isPaidBefore) bookPayment(ana, id, { id: newId(), situacao: "EFETIVADO", valor: 3910, caixaId: bank.caixaId });
+    await bank.says(
+      [0, -1310, "PIX MARIA"],
+      [0, -1310, "PIX JOSE"],
+      [0, -1290, "PIX CLEUSA"],
+      [0, -75, "POSTO AVENIDA"],
+    );
+    expect(await launched(bank, -1290)).toMatch(isPaidBefore ? /já estão/ : /3\.910,00 .*2 outras saídas/);
+    expect(await launched(bank, -1290, "SIM")).toBe("done");
+    expect([isPaid(id), bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([true, -3910_00, 1]);
+  },
+);

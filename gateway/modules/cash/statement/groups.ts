@@ -162,11 +162,15 @@ function inParts(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugestao
     for (const name of named[place]!) linesOf.set(name, [...(linesOf.get(name) ?? []), line]);
   });
   return pieces.flatMap((piece) => {
-    const own = (linesOf.get(piece.name ?? "") ?? []).filter(
+    // What was paid to nobody in particular, such as everybody's wages in one sum, has left on one day.
+    const isEverybodys = !piece.name && piece.amount < 0;
+    const own = (isEverybodys ? lines : (linesOf.get(piece.name ?? "") ?? [])).filter(
       (line) => isNear(line, piece) && line.amount > 0 === piece.amount > 0,
     );
-    const found = comingTo(Math.abs(piece.amount), own, ({ amount }) => Math.abs(amount)) ?? [];
-    return found.length > 1 ? [found.map((line) => proposal(line, [piece], 0.5))] : [];
+    const found = [...Map.groupBy(own, ({ day }) => isEverybodys && day).values()]
+      .map((some) => comingTo(Math.abs(piece.amount), some, ({ amount }) => Math.abs(amount)) ?? [])
+      .find((some) => some.length > 1);
+    return found ? [found.map((line) => proposal(line, [piece], 0.5))] : [];
   });
 }
 

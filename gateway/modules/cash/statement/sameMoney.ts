@@ -8,6 +8,7 @@ import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix 
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import {
   anybodysDebt,
+  billInParts,
   billWithInterest,
   billWithReturned,
   familysDebt,
@@ -58,6 +59,7 @@ const likely: readonly Recogniser[] = [
   bookedForOther,
   familysDebt,
   familysSum,
+  billInParts,
   // A part of what is owed, or more.
   withAdvance,
   otherAmount,
