@@ -642,3 +642,18 @@ it.each([true, false])(
     expect([isPaid(id), bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([true, -3910_00, 1]);
   },
 );
+
+it("who pays two months in one transfer, without the fine of the late one, pays each of them once", async () => {
+  const bank = makeBank();
+  const late = owe("rec", "Condomínio Edifício Lagoa Vista", 1980, {
+    vencimento: startOf(ago(25)),
+    multaPercentual: 2,
+  });
+  const { pessoaId, pessoaNome } = titles(ana).get(late);
+  const line = { key: "1", descricao: "Mês", valor: 1980, vencimento: startOf(ago(-5)), pessoaId, pessoaNome };
+  const next = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
+  await bank.says([0, 3960, "PIX RECEBIDO COND EDIF LAGOA VISTA"]);
+  expect(await launched(bank, 3960)).toMatch(/3\.999,60 em aberto em 2 contas.*3\.960,00 pagam o que vence primeiro/);
+  expect(await launched(bank, 3960, "SIM")).toBe("done");
+  expect([isPaid(late), titles(ana).get(next).valorAberto]).toEqual([true, 39.6]);
+});

@@ -285,7 +285,10 @@ export const familysSum: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
   const relatives = isIncome ? relativesOf(asked) : [];
   if (!relatives.length) return undefined;
-  const due = openInvoices(context, line, { tipo: "rec", pessoaNome: relatives }, [WIDE.title, NEAR.title]);
+  const own = new Set(invoices.map(idOf));
+  const due = openInvoices(context, line, { tipo: "rec", pessoaNome: relatives }, [WIDE.title, NEAR.title]).filter(
+    (one) => !own.has(idOf(one)),
+  );
   const [whole] = [...Map.groupBy(due, ({ name }) => name).values()]
     .flatMap((theirs) => [comingTo(paid, [...theirs, ...invoices], owedOf) ?? []])
     .filter((found) => found.length > 1);
