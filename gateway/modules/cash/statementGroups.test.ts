@@ -644,6 +644,25 @@ it("a card company that keeps more than the register says has still paid the sal
 });
 
 it.each([
+  ["rounds its fee otherwise", 97.01, /0,01 a mais, porque a taxa foi menor/, false],
+  ["keeps the rent of its machine, and a little more", 16.6, /80,00 que não vieram.*0,40 a menos/, true],
+])("a card company that %s has paid the sale, which is no new income", async (_, valor, question, isRentPaid) => {
+  const bank = makeBank();
+  const [pessoaNome, vencimento] = [`Cielo ${newId()}`, startOf(ago(1))];
+  const owe = (tipo: "rec" | "pag", more: object) =>
+    makeTitles(ana, { tipo, origem: tipo === "rec" ? "PEDIDO" : "NFE_ENTRADA", origemId: newId() }, [
+      { key: "1", descricao: "Conta", pessoaNome, vencimento, valor: 80, ...more },
+    ])[0]!.id!;
+  const sale = owe("rec", { tipoPagamento: "CARTAO CREDITO", valor: 97, valorVendido: 100 });
+  const rent = owe("pag", {});
+  await bank.says([0, valor, "CREDITO CARTAO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(question);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", toCents(valor)]);
+  expect([sale, rent].map((id) => titles(ana).get(id).situacao === "QUITADO")).toEqual([true, isRentPaid]);
+});
+
+it.each([
   ["PIX RECEBIDO LEVA JA ENTREGAS", 190, /R\$.10,00 a menos, que ficam como taxa/, 0],
   ["LEVA JA ENTREGAS REPASSE", 150, /150,00 pagam o que vence primeiro/, 50],
 ])("%s of %d pays what a delivery app has sold, and is no new income", async (text, valor, question, left) => {

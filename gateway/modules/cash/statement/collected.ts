@@ -19,7 +19,7 @@ import { type Asked, labelOf, listed, openIn, paysAll, type Recogniser, type Sam
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { matchWithRest, payTogether, payWhole } from "./paying.ts";
+import { matchWithRest, payWhole } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
 import { fullyNamedIn, isNamedIn, SENT_BACK } from "./names.ts";
 import { dayNumber, NEAR, WIDE } from "./reach.ts";
@@ -42,6 +42,14 @@ const MOST_KEPT_AHEAD = 20;
 /** Whether so much has come of an amount that a fee explains the rest. */
 export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
   come <= whole && whole - come <= percentOf(Math.abs(whole), most);
+
+/** The fee that the register expects: where theirs is lower, if only by the cent that they round otherwise, they pay so much more at most. */
+const feeIn = (own: readonly Invoice[]): Cents =>
+  addCents(own.map(({ title }) => Math.max(0, toCents(title?.valorVendido) - toCents(title?.valor))));
+
+/** Whether so much has come for these sales that their fee explains the rest, or what is too much. */
+const isPayout = (own: readonly Invoice[], come: Cents, most?: number): boolean =>
+  isLessFee(owedIn(own), come, most) || (come > owedIn(own) && come - owedIn(own) <= feeIn(own));
 
 /** As banks call the money of card companies. */
 const CARDS =
@@ -133,8 +141,8 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const nearest = (some: readonly Invoice[][]) =>
     some
-      .filter((own) => isLessFee(owedIn(own), toCents(valor), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
-      .toSorted((one, other) => kept(one) - kept(other))[0];
+      .filter((own) => isPayout(own, toCents(valor), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
+      .toSorted((one, other) => Math.abs(kept(one)) - Math.abs(kept(other)))[0];
   // So many days come near to any amount.
   const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums);
   if (usual || !isOperator) return usual ?? [];
@@ -305,11 +313,14 @@ export const ofBatch: Recogniser = (asked) => {
   return isSum ? paysAll(asked, paidIn(asked, dueAround(asked, { tipo: "pag" }))) : undefined;
 };
 
+/** Card companies take what went back from their next payout, which may come a month later, and after a weekend. */
+const REFUND_DAYS = 40;
+
 /** Money that customers got back on their cards, and that no line stands for yet. */
 const refundsByCard = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
   withoutLines(
     context,
-    standingAround(context, line, { tipoPagamento: passedOnTypes }, WIDE.movement, 1).filter(({ valor }) => valor! < 0),
+    standingAround(context, line, { tipoPagamento: passedOnTypes }, REFUND_DAYS, 1).filter(({ valor }) => valor! < 0),
   );
 
 /** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
@@ -342,16 +353,51 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   return undefined;
 };
 
+interface Payout {
+  sales: readonly Invoice[];
+  /** What the card company has kept for itself, such as the rent of its machine. */
+  bills: readonly Invoice[];
+}
+
+/** What their fee has to explain of a payout. */
+const keptOf = ({ sales, bills }: Payout, paid: Cents): Cents => owedIn(sales) - owedIn(bills) - paid;
+
+/** Payouts of which card companies have kept their own bills. */
+function payoutsLessBills({ context, line, paid, isIncome }: Asked): Payout[] {
+  const open = isIncome ? owedByCards(context, line) : [];
+  if (!open.length || isSent(line, open)) return [];
+  const pessoaNome = [...new Set(open.map(({ name = "" }) => name))];
+  const due = openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]);
+  return [...payouts(open), ...payoutsUntil(open)]
+    .flatMap((sales) => [...due.map((bill) => [bill]), due].map((bills) => ({ sales, bills })))
+    .filter(({ sales, bills }) => bills.length && isPayout(sales, paid + owedIn(bills)));
+}
+
 /** Sales that a card company pays in one line. */
 export const ofCards: Recogniser = (asked) => {
   const { context, line, paid } = asked;
-  const payout = payoutBehind(context, line);
-  if (!payout.length) return undefined;
-  const kept = owedIn(payout) - paid;
+  const whole = { sales: payoutBehind(context, line), bills: [] };
+  const unexplained = (one: Payout) => Math.abs(keptOf(one, paid));
+  const [payout] = [...(whole.sales.length ? [whole] : []), ...payoutsLessBills(asked)].toSorted(
+    (one, other) => unexplained(one) - unexplained(other),
+  );
+  if (!payout) return undefined;
+  const { sales, bills } = payout;
+  const kept = keptOf(payout, paid);
+  const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
+  const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";
+  const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
   return {
-    question: openIn(asked, payout) + (kept ? ` Vieram ${asked.money(kept)} a menos, que ficam como taxa.` : ""),
-    about: payout.map(idOf),
-    agree: () => payTogether(context, line, kept ? lessKept(context, line, payout, kept) : payout),
+    question: [
+      openIn(asked, sales),
+      ...(bills.length ? [settled] : []),
+      ...(kept ? [`Vieram ${asked.money(Math.abs(kept))} ${rest}.`] : []),
+    ].join(" "),
+    about: [...sales, ...bills].map(idOf),
+    agree() {
+      const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
+      matchWithRest(context, line, payWhole(context, line, [...owed, ...bills]), [], fee);
+    },
   };
 };
 
