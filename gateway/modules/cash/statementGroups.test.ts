@@ -477,6 +477,18 @@ it.each(["at the end", "each time"])("money that goes back in parts, and then wh
   expect([(await bank.lines("PENDENTE")).length, (await bank.lines("CONCILIADO")).length]).toEqual([0, 4]);
 });
 
+it.each([true, false])("what is kept of a cancelled deposit is there once, typed by hand: %s", async (isTyped) => {
+  const bank = makeBank();
+  const deposit = bank.books(5, 89.9, { source: "PEDIDO", tipoPagamento: "PIX", pessoaNome: "Fábio Toledo" });
+  reverseMovement(ana, deposit.id!, "Cliente desistiu");
+  if (isTyped) bank.books(3, 40);
+  await bank.says([5, 89.9, "PIX RECEBIDO FABIO TOLEDO"], [3, -49.9, "PIX ENVIADO FABIO TOLEDO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/e R\$.49,90 voltaram. Os outros R\$.40,00/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 40_00]);
+});
+
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();
   const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));

@@ -21,7 +21,7 @@ import {
   strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
-import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
+import { inVain, keptInPart, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
 const likely: readonly Recogniser[] = [
@@ -51,6 +51,7 @@ const likely: readonly Recogniser[] = [
   lessOtherWay,
   // Gone or come before, or only moved.
   thereAndBack,
+  keptInPart,
   ofLetter,
   theOtherWay,
   betweenAccounts,

@@ -3,20 +3,22 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
+import { newId } from "../../../core/records.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
-import { linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
+import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
-import { standingAround } from "./counterparts.ts";
+import { mayStand, standingAround } from "./counterparts.ts";
+import { launch } from "./launching.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
 import { knownIn, ofSender } from "./people.ts";
 import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
-import { AGAIN_DAYS, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
+import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
 
@@ -141,6 +143,54 @@ export const thereAndBack: Recogniser = (asked) => {
       agree: () => void ignore(context, [line.id!, back.id!], "Foi e voltou"),
     }
   );
+};
+
+/** A payment that was cancelled, with both of its lines: it came whole, and only a part went back. */
+function keptFrom({ context, line }: Asked) {
+  const { caixaId, data = "" } = line;
+  const open = lines(context).list({
+    match: { caixaId, situacao: "PENDENTE" },
+    conditions: around([data], AGAIN_DAYS, AGAIN_DAYS, "data"),
+  });
+  for (const other of open) {
+    const [went, came] = [line, other].toSorted((one, two) => one.valor! - two.valor!);
+    const kept = toCents(came!.valor) + toCents(went!.valor);
+    if (went!.valor! >= 0 || kept <= 0 || !isSameMoney(context, [line.descricao ?? "", other.descricao ?? ""]))
+      continue;
+    const payment = context
+      .records(MovimentoCaixaSchema)
+      .list({ match: { caixa: caixaId, valor: came!.valor }, conditions: around([came!.data!], TWIN_DAYS) })
+      .find((one) => one.reversedById && !mayStand(context, one) && isNamedIn(came!.descricao, one.pessoaNome));
+    if (payment) return { came: came!, went: went!, kept, payment };
+  }
+  return undefined;
+}
+
+/** What the company keeps of a cancelled payment, such as a part of a deposit: somebody may have typed it already. */
+export const keptInPart: Recogniser = (asked) => {
+  const found = keptFrom(asked);
+  if (!found) return undefined;
+  const { context, account } = asked;
+  const { came, went, kept, payment } = found;
+  const { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao } = payment;
+  const [typed] = withoutLines(
+    context,
+    standingAround(context, went, { valor: fromCents(kept), source: "MANUAL" }, NEAR.movement),
+  );
+  return {
+    question:
+      `${asked.money(toCents(came.valor))} de ${pessoaNome} (${descricao}, ${onDay(came.data)}) foram cancelados,` +
+      ` e ${asked.money(-toCents(went.valor))} voltaram. Os outros ${asked.money(kept)} ` +
+      (typed
+        ? `já estão em "${account.nome}": ${typed.descricao} (${onDay(typed.createdAt)}).`
+        : "ficam com a empresa."),
+    about: [payment.id, typed?.id, came.id, went.id],
+    agree() {
+      const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
+      const { id } = typed ?? launch(context, went, said, { amount: kept, key: `${went.id}-${newId()}` });
+      match(context, ...[came, went].map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
+    },
+  };
 };
 
 /** As much as whom the line names has paid lately, though he owes nothing more. */
