@@ -1022,6 +1022,11 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     }
   };
   await sellLess();
+  // And who takes as much off as he may when friends pay by Pix.
+  const { id: pix } = boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
+  for (const by of ["gina", "hugo"]) await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
   const wordAfter = async (days: number) => {
     vi.setSystemTime(start + days * 86_400_000);
     const now = new Date().toISOString();
@@ -1031,6 +1036,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   };
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10 \(\d+%\)/m);
+  expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s68,90 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
   expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);

@@ -8,7 +8,8 @@ import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.t
 import type { Context } from "../../core/context.ts";
 import { joinWeek, someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
-import { agreedOff } from "./offPrices.ts";
+import { mayHear } from "../../core/notifications.ts";
+import { agreedOff, letOff } from "./offPrices.ts";
 import { orders } from "./shared/orders.ts";
 
 const permission = "vendas.pedido.estorno";
@@ -16,14 +17,20 @@ const permission = "vendas.pedido.estorno";
 const members = [
   "tipo",
   "cancelamentoUsuarioNome",
+  "cupomAplicado",
   "dataHoraFechamento",
   "descontoAplicado",
+  "descontoValor",
+  "liberacao",
+  "limites",
   "nfceId",
   "pagamentos",
   "partnership",
   "pessoa",
+  "produtos",
   "servicos",
   "totalVisto",
+  "valorSubtotal",
   "valorTotal",
   "warranty",
 ] as const;
@@ -78,9 +85,24 @@ interface Till {
   /** In cash from nobody in the register, and the offers that were given for it. */
   sold: Cents;
   given: Cents;
+  /** What he has written that was paid without cash, at full prices, and what he had typed off these. */
+  carded: Cents;
+  off: Cents;
   sales: number;
   guaranteed: number;
 }
+
+const nothing: Till = {
+  cash: 0,
+  left: 0,
+  leavings: 0,
+  sold: 0,
+  given: 0,
+  carded: 0,
+  off: 0,
+  sales: 0,
+  guaranteed: 0,
+};
 
 /**
  * Each colleague's part of a whole, if somebody's is far larger than that of all others. Beside those who have sold hardly anything,
@@ -114,6 +136,18 @@ function notedIn(context: Context, from: string, until: string): Map<string, str
   return new Map(Array.from(notes, ({ id = "", pessoa }) => [id, pessoa?.cpfCnpj]));
 }
 
+/** Names who has set the prices of a sale. What those do who read the word of the week is no news to them. */
+function typistsIn(context: Context): (sale: PedidoJson) => string {
+  const names = new Map<string, string>();
+  return ({ limites: { userId = "" } = {} }) => {
+    if (!names.has(userId)) {
+      const user = context.users.find(userId);
+      names.set(userId, user && !mayHear(context, permission, user) ? user.name! : "");
+    }
+    return names.get(userId)!;
+  };
+}
+
 /**
  * Strangers who buy one bottle each could stand in one sale with the offer for six, or with the number of a friend; and what they
  * have paid in cash could leave their sale as soon as they have gone.
@@ -123,7 +157,7 @@ joinWeek({
   textOf: (context, from, until) => {
     const tills = new Map<string, Till>();
     const tillOf = (name: string): Till => {
-      const till = tills.get(name) ?? { cash: 0, left: 0, leavings: 0, sold: 0, given: 0, sales: 0, guaranteed: 0 };
+      const till = tills.get(name) ?? { ...nothing };
       tills.set(name, till);
       return till;
     };
@@ -134,6 +168,7 @@ joinWeek({
       till.leavings++;
     };
     const noted = notedIn(context, from, until);
+    const typistOf = typistsIn(context);
     const days = new Map<string, number>();
     for (const sale of soldIn(context, "ped", from, until)) {
       const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
@@ -145,6 +180,12 @@ joinWeek({
         const till = tillOf(receiver);
         till.sales++;
         if (Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR) till.guaranteed++;
+      }
+      const typist = name ? "" : typistOf(sale);
+      if (typist) {
+        const [till, off] = [tillOf(typist), letOff(sale)];
+        till.off += off;
+        till.carded += toCents(valorTotal) + off;
       }
       if (!name) continue;
       const till = tillOf(name);
@@ -166,12 +207,15 @@ joinWeek({
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
     const offers = compared(tills, ["given", "sold"], ({ given }) => given >= WORTH_A_LINE, money);
+    // Within the limit, friends get them as easily as those who tip the colleague.
+    const off = compared(tills, ["off", "carded"], (till) => till.off >= WORTH_A_LINE, money);
     // Anybody cancels a large sale now and then.
     const isOften = ({ left, leavings }: Till) => left >= WORTH_A_LINE && leavings >= FEW;
     const left = compared(tills, ["left", "cash"], isOften, money);
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
       offers && `Ofertas em vendas sem nome pagas em dinheiro (% dessas vendas): ${offers}`,
+      off && `Descontos digitados em vendas pagas sem dinheiro (% dessas vendas): ${off}`,
       left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
       ...[...often]
