@@ -2,6 +2,7 @@
  * Small stand-ins for the public services that the browser asks: companies by CNPJ, addresses by postal code.
  * These registers know made-up companies and a few streets, and say so for everything else.
  */
+import { onlyNumber } from "../../src/core/format/text.ts";
 import { Refusal } from "./errors.ts";
 import { knownCompany, type Company } from "./federalRegister.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -58,7 +59,7 @@ path(
   "GET",
   "/public/cep/{cep}",
   ({ cep }) => {
-    const place = places.find((candidate) => candidate.cep.replace("-", "") === String(cep).replace(/\D/g, ""));
+    const place = places.find((candidate) => candidate.cep.replace("-", "") === onlyNumber(String(cep)));
     return place ? { ...place } : { erro: true };
   },
   { public: true },

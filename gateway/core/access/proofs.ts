@@ -1,4 +1,5 @@
 /** Single-use proofs: tokens in links, and codes that people type. Only digests are stored. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "../errors.ts";
@@ -128,8 +129,7 @@ export function spendCode(
   // Count wrong attempts by person, not by code: otherwise each new code would give new attempts.
   const mistakes = codeKey(purpose, person);
   demandPatience(mistakes);
-  const isSame = () =>
-    timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
+  const isSame = () => timingSafeEqual(Buffer.from(digest(kept.salt + onlyNumber(typed))), Buffer.from(kept.hash));
   if (!(isRight ?? isSame)()) {
     store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
     noteFailure(mistakes);

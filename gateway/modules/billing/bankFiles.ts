@@ -1,4 +1,5 @@
 /** Files exchanged with the bank about boletos (CNAB 400): lines of 400 columns. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -49,7 +50,7 @@ export function remittance(
       [3, 7, "REMESSA"],
       [10, 2, 1],
       [12, 15, "COBRANCA"],
-      [27, 20, Number(convenio.replace(/\D/g, "") || 0)],
+      [27, 20, Number(onlyNumber(convenio) || 0)],
       [47, 30, company],
       [77, 3, Number(banco)],
       [95, 6, shortDay(day)],
@@ -59,7 +60,7 @@ export function remittance(
     ...[...boletos, ...ended].map((boleto, index) =>
       line([
         [1, 1, 1],
-        [22, 3, Number(numero.replace(/\D/g, "") || 0)],
+        [22, 3, Number(onlyNumber(numero) || 0)],
         [38, 25, boleto.id ?? ""],
         // Fine in hundredths of a percent, and interest in cents for each day of delay.
         [66, 1, boleto.multaPercentual ? 2 : 0],

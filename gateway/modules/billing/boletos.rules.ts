@@ -14,7 +14,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { isEmail } from "../../../src/core/format/text.ts";
+import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
@@ -88,7 +88,7 @@ const settle = (context: Context) =>
 // --- Wallets
 
 function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
-  const banco = (wallet.banco ?? "").replace(/\D/g, "").padStart(3, "0");
+  const banco = onlyNumber(wallet.banco).padStart(3, "0");
   if (!/^\d{3}$/.test(banco) || banco === "000")
     throw invalid("Informe o código do banco, com três dígitos.", "carteira.banco");
   if (wallet.padrao)
@@ -157,7 +157,7 @@ function lateTerms(
 function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): BoletoJson {
   const numero = Math.max(boletos(context).nextNumber("numero", {}), wallet.proximoNumero ?? 0);
   const nossoNumero = String(numero).padStart(12, "0");
-  const digits = (text = "", length = 0) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  const digits = (text = "", length = 0) => onlyNumber(text).slice(-length).padStart(length, "0");
   const day = dayOf(more.vencimento!);
   const { barcode, line } = makeBoleto(
     wallet.banco!,

@@ -1,3 +1,4 @@
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CaixaSchema, CaixaService, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../src/core/money/currencies.ts";
@@ -111,6 +112,6 @@ function ready(account: CaixaJson): CaixaJson {
   if (problem) throw invalid(problem, "caixa.monthlyBudgetOverrides");
   const named = nome === undefined ? account : { ...account, nome: nome.trim() };
   if (!card) return named;
-  const digits = (card.cardNumber ?? "").replace(/\D/g, "").slice(-4);
+  const digits = onlyNumber(card.cardNumber).slice(-4);
   return { ...named, card: { ...card, cardNumber: digits && `**** ${digits}`, cardCvv: "" } };
 }

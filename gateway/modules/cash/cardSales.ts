@@ -6,7 +6,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { VendaCartaoSchema, type OrigemJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { plainWord } from "../../../src/core/fields/table.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -22,8 +22,6 @@ import { titles } from "../titles/shared/titles.ts";
 import { bounded } from "./shared/balances.ts";
 
 export const cardSales = (context: Context): Records<typeof VendaCartaoSchema> => context.records(VendaCartaoSchema);
-
-const digits = (text = "") => text.replace(/\D/g, "");
 
 /** Conditions for a time within a local day. */
 export function onDay(day: Day, fieldName: string) {
@@ -83,7 +81,7 @@ function keyOf(sale: VendaCartaoJson, acquirer: Acquirer, seen?: Map<string, num
   const owner = acquirer.cnpj || plainWord(acquirer.nome);
   const amount = toCents(sale.valorBruto);
   if (sale.nsu)
-    return [owner, digits(sale.nsu).replace(/^0+/, "") || sale.nsu, dayOf(sale.dataHora!), amount].join("|");
+    return [owner, onlyNumber(sale.nsu).replace(/^0+/, "") || sale.nsu, dayOf(sale.dataHora!), amount].join("|");
   if (sale.transacaoId || sale.origemId) return [owner, sale.transacaoId || sale.origemId].join("|");
   const same = [owner, sale.dataHora, sale.tipoPagamento, sale.codigoAutorizacao, sale.cartao?.slice(-4), amount].join(
     "|",
@@ -95,7 +93,7 @@ function keyOf(sale: VendaCartaoJson, acquirer: Acquirer, seen?: Map<string, num
 
 /** Masks a card number, except for its last four digits. */
 const masked = (card = "") => {
-  const last = digits(card).slice(-4);
+  const last = onlyNumber(card).slice(-4);
   return last && `**** ${last}`;
 };
 

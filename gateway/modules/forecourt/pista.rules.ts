@@ -1,3 +1,4 @@
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomInt } from "node:crypto";
 import { PistaService } from "#schema/pista/pista_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -41,7 +42,7 @@ rule(PistaService.method.concluiPareamento, ({ codigo = "", nome = "" }, { store
       orgId = spendToken(
         store,
         PAIRING,
-        codigo.replace(/\D/g, ""),
+        onlyNumber(codigo),
         "Este código não vale mais. Gere outro em Posto › Automação da pista.",
       ).subject;
     } catch (error) {

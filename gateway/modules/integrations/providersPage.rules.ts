@@ -1,4 +1,5 @@
 /** The page of the simulated providers: for keys, consent and its withdrawal, and phones that scan codes. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { providerCatalog, providerLabel } from "../../../src/modules/integrations/shared/catalog.ts";
 import { invalid } from "../../core/errors.ts";
@@ -23,8 +24,7 @@ path(
     const { action, id, org, phone } = body as { action?: string; id?: string; org?: string; phone?: string };
     if (!id) throw invalid("Falta dizer qual.", "id");
     if (action === "withdraw") withdrawAccess(store, id);
-    else if (action === "link")
-      linkPhone(store, org ?? "", id, String(phone ?? "").replace(/\D/g, "") || "31998765522");
+    else if (action === "link") linkPhone(store, org ?? "", id, onlyNumber(phone) || "31998765522");
     else if (action) changePhone(store, org ?? "", id, action);
     return {};
   },

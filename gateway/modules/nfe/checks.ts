@@ -3,7 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -28,7 +28,6 @@ function reasonOf({ valorIcmsSt, produtos = [] }: NfeJson): string {
     : "";
 }
 
-const digitsOf = (text = "") => text.replace(/\D/g, "");
 const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;
 
 /** Values that cannot be written into the document. */
@@ -48,7 +47,7 @@ function unreadable({
   const isLegible = /^(P?\d{2,14}|ISENT[OA])$/.test(ie);
   const person = "do destinatário";
   return [
-    isNamed && Boolean(endCep) && digitsOf(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
+    isNamed && Boolean(endCep) && onlyNumber(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
     isNamed && Boolean(endEndereco) && !has(endEndereco) && `O endereço ${person} (${endEndereco}) é curto demais.`,
     isNamed && Boolean(endBairro) && !has(endBairro) && `O bairro ${person} (${endBairro}) é curto demais.`,
     isNamed && Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
@@ -73,8 +72,8 @@ function unreadable({
     ...produtos.flatMap((item, index) => {
       const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
       return [
-        Boolean(digitsOf(item.codigoCest)) &&
-          digitsOf(item.codigoCest).length !== 7 &&
+        Boolean(onlyNumber(item.codigoCest)) &&
+          onlyNumber(item.codigoCest).length !== 7 &&
           `${name}: o CEST (${item.codigoCest}) não tem 7 dígitos.`,
         Boolean(item.cprodAnvisa) &&
           !/^(\d{13}|ISENTO)$/.test(onlyCpfCnpj(item.cprodAnvisa)) &&

@@ -3,7 +3,7 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { OrigemCombustivelJson } from "#schema/produto/produto_pb.js";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
@@ -49,7 +49,7 @@ export function statedAmounts({ quantidade, valorUnitario, total }: NfeProdutoJs
     : { quantidade, valorUnitario };
 }
 
-const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
+const digits = (value?: string) => onlyNumber(value) || undefined;
 
 interface Address {
   endereco?: string;

@@ -1,4 +1,5 @@
 /** Fills in items with data of their products. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -27,8 +28,8 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
     un: own.un || product.un || "UN",
     ...taxableUnit(product, variation),
-    ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
-    codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
+    ncm: onlyNumber(product.ncm || category?.ncm || "").slice(0, 8),
+    codigoCest: onlyNumber(product.cest).slice(0, 7),
     tributacaoId: product.tributacaoId,
     categoriaId: product.categoriaId,
     categoriaNome: product.categoriaNome,

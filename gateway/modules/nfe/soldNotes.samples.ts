@@ -1,4 +1,5 @@
 /** Samples of notes from one year: to customers, at the counter, and from suppliers, some of them still at the authority. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -95,7 +96,7 @@ const asIssuer = (person: PersonJson, own: Issuer): Issuer => {
     nome: party.nome ?? "",
     fantasia: "",
     ie:
-      (party.ie ?? "").replace(/\D/g, "") ||
+      onlyNumber(party.ie) ||
       sampleRegistration(party.endUf || "MG", (length) => (party.cpfCnpj ?? "").slice(0, length)),
     im: "",
     endereco: party.endEndereco ?? "",

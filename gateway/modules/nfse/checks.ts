@@ -1,6 +1,6 @@
 /** Checks whether a note of services is complete, with messages for the user, before a number is used. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { obstaclesOf } from "../../../src/modules/nfse/shared/obstacles.ts";
@@ -52,9 +52,7 @@ function propertyFaults(note: NfseJson): (string | false)[] {
     !units.length && "Falta dizer qual é o imóvel: a inscrição imobiliária, o CIB ou o endereço.",
     ...units.flatMap(({ inscImobFisc, cCib, endereco = {}, ajustesBc = [] }, index) => {
       const name = units.length > 1 ? `Unidade ${index + 1} do imóvel` : "Imóvel";
-      const hasAddress = Boolean(
-        endereco.logradouro && endereco.bairro && endereco.cep?.replace(/\D/g, "").length === 8,
-      );
+      const hasAddress = Boolean(endereco.logradouro && endereco.bairro && onlyNumber(endereco.cep).length === 8);
       return [
         !isIdentified({ inscImobFisc, cCib, endereco }) &&
           `${name}: falta a inscrição imobiliária, o CIB ou o endereço.`,

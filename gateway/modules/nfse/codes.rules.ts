@@ -1,4 +1,5 @@
 /** Service codes and operation indicators: the system's standard rows, and the company's own. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import {
   IndOperacaoSchema,
   IndOperacaoService,
@@ -70,7 +71,7 @@ rule(ServicoService.method.list, ({ ids, cnaes = [], filter = {} }, context) => 
         {
           fieldName: "cnaes",
           operator: "IN" as const,
-          value: `'${cnaes.map((code) => code.replace(/\D/g, "")).join("','")}'`,
+          value: `'${cnaes.map(onlyNumber).join("','")}'`,
         },
       ]
     : filter.conditions;

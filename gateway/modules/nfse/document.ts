@@ -1,4 +1,5 @@
 /** Writes the declaration of a service (DPS) as XML in the national layout, whose order of elements is fixed. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type {
   EnderecoObraJson,
   Nfse_IBSCBSJson as IbsCbsJson,
@@ -26,7 +27,7 @@ const PROGRAM = "Orbiva 1.0";
 const money = (value?: Decimal) => round(value).toFixed(2);
 const optional = (value: Decimal) => (Number(value ?? 0) ? money(value) : undefined);
 const text = (value: string | undefined, length = 255) => fiscalText(value, length);
-const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
+const digits = (value?: string) => onlyNumber(value) || undefined;
 export const BRAZIL = "1058";
 
 function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" | "codigoPais">): XmlObject | undefined {

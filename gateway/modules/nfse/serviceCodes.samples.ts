@@ -1,4 +1,5 @@
 /** Gives the sample services their codes for notes, and their taxation. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
@@ -47,7 +48,7 @@ const sample: Sample = (context) => {
       codigoServicoCodigo: row.codigo,
       codigoServicoNome: row.nome,
       cnaeCodigo: row.cnaes?.[0],
-      codigoNbs: row.nbs?.codigo?.replace(/\D/g, ""),
+      codigoNbs: onlyNumber(row.nbs?.codigo),
     };
     services.update(
       service.id!,

@@ -1,4 +1,5 @@
 /** Samples of notes of services from one year, in every state, some of them for sales. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -35,7 +36,7 @@ const sample: Sample = (context, size) => {
     // A note can have only one service code.
     const same = services.filter(({ tributacao }) => tributacao!.codigoServicoId === first.tributacao!.codigoServicoId);
     const chosen = [first, ...(dice.chance(0.4) ? [dice.pick(same)] : [])];
-    const isCompany = (person.cpfCnpj ?? "").replace(/\D/g, "").length === 14;
+    const isCompany = onlyNumber(person.cpfCnpj).length === 14;
     return makeNote(context, {
       tomador: customerOf(person),
       dataCompetencia: at,

@@ -1,4 +1,5 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { OticaJson, OticaLenteContatoJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -173,7 +174,7 @@ interface Piece {
 }
 
 const hasClass = (context: Context, id: string, ncm: RegExp): boolean =>
-  ncm.test((context.records(ProdutoSchema).find(id)?.ncm ?? "").replace(/\D/g, ""));
+  ncm.test(onlyNumber(context.records(ProdutoSchema).find(id)?.ncm));
 
 /** Contact lenses by their fiscal class; without any, whatever costs about as much as the dearest item may be a box of them. */
 function boxesIn(context: Context, lines: readonly SoldLine[], dearest: Cents): SoldLine[] {

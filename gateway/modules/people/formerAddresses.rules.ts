@@ -3,6 +3,7 @@
  * he may be the customer, and the new one somebody else's. Where there was no e-mail, his phone hears of another phone and of the
  * first e-mail.
  */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -16,7 +17,7 @@ import { billingMail } from "./shared/contacts.ts";
 const addressesIn = ({ contacts = [] }: PersonJson, member: "email" | "phone"): string[] =>
   contacts.flatMap((contact) => contact[member] || []);
 
-const bareOf = { email: (address = "") => address, phone: (address = "") => address.replace(/\D/g, "") };
+const bareOf = { email: (address = "") => address, phone: (address = "") => onlyNumber(address) };
 
 /** Addresses that no longer count. Documents and links go to the first one. */
 function formerOf(before: PersonJson, person: PersonJson, member: "email" | "phone"): string[] {

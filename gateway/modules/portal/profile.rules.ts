@@ -7,7 +7,7 @@ import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.j
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ownCardName } from "../../../src/core/config/cardName.ts";
 import { isAreaOpen, portalAreas, showsHistory, type PortalAreaKey } from "../../../src/core/config/portalAreas.ts";
-import { isEmail } from "../../../src/core/format/text.ts";
+import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
@@ -83,7 +83,7 @@ function withAddress(context: Context, person: PersonJson, typed: PortalAddressJ
     throw invalid(`Não há uma cidade "${city}" em ${state}. Confira a cidade e o estado.`, "address.cidade");
   const next = {
     ...(main ?? { id: newId(), types: ["Principal"] }),
-    zipCode: clean(typed.cep).replace(/\D/g, ""),
+    zipCode: onlyNumber(clean(typed.cep)),
     address: clean(typed.logradouro, 150),
     number: clean(typed.numero, 20),
     complement: clean(typed.complemento),

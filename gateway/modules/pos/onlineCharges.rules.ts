@@ -1,4 +1,5 @@
 /** Online charges: boletos, and cards on the gateway's own page. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -113,9 +114,7 @@ path(
     const { holderName, lastFourDigits, brand, expMonth, expYear, deviceId } = card as Record<string, unknown>;
     const facts = {
       holderName: String(holderName ?? "").slice(0, 100),
-      lastFourDigits: String(lastFourDigits ?? "")
-        .replace(/\D/g, "")
-        .slice(-4),
+      lastFourDigits: onlyNumber(lastFourDigits).slice(-4),
       brand: String(brand ?? "").slice(0, 30),
       expMonth: Number(expMonth),
       expYear: Number(expYear),

@@ -1,4 +1,5 @@
 /** Suggestions for products: by photo, fiscal data, texts, and public databases. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
@@ -123,7 +124,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
   );
   const sugestoes = products.map((product, index): SugestaoFiscalJson => {
     const answer = itens.find(({ id }) => id === String(index));
-    const code = answer?.ncm.replace(/\D/g, "") ?? "";
+    const code = onlyNumber(answer?.ncm);
     const row = ncmTable(context).find(code);
     const known = row?.descontinuado ? undefined : row;
     const profile = profiles.get(answer?.tributacaoId ?? "");
@@ -149,7 +150,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
           codigoServicoCodigo: service.codigo,
           codigoServicoNome: service.nome,
           cnaeCodigo: service.cnaes?.length === 1 ? service.cnaes[0] : "",
-          codigoNbs: service.nbs?.codigo?.replace(/\D/g, ""),
+          codigoNbs: onlyNumber(service.nbs?.codigo),
         },
       }),
       ...(profile && { tributacao: { id: profile.id, nome: profile.nome, substituicao: isSubstituted(profile) } }),

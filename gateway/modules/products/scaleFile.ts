@@ -1,4 +1,5 @@
 /** Files for label scales, with lines of fixed columns. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -58,7 +59,7 @@ export function scaleLine(product: ProdutoJson, options: ScaleOptions): string {
     return `${digits(codigoProduto, 6)}${weight ? "P" : "U"}${plain(nome, 22)}${digits(cents, 7)}${days}`;
   const flags = `${Number(Boolean(options.imprimeDataValidade))}${Number(Boolean(options.imprimeDataEmbalagem))}`;
   return [
-    digits(options.codigoDepartamento?.replace(/\D/g, "").slice(0, 2) || "1", 2),
+    digits(onlyNumber(options.codigoDepartamento).slice(0, 2) || "1", 2),
     weight ? "0" : "1",
     digits(codigoProduto, 6),
     digits(cents, 6),

@@ -2,6 +2,7 @@
  * Tokenises cards in the payer's browser. The number is sent only to this service, and not stored; harmless data of the card are kept for an
  * hour.
  */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomBytes } from "node:crypto";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { Context } from "../../core/context.ts";
@@ -64,7 +65,7 @@ export function makeCardToken(
   { key, number, holder, month, year, code }: TypedCard,
 ): { id: string; card: Card } {
   demandKey(store, key);
-  const digits = number.replace(/\D/g, "");
+  const digits = onlyNumber(number);
   if (!isCardNumber(digits)) throw refusal("Confira o número do cartão.");
   if (!(month >= 1 && month <= 12) || !(year >= 2000 && year < 2100)) throw refusal("Confira a validade do cartão.");
   if (!/^\d{3,4}$/.test(code)) throw refusal("Confira o código de segurança.");

@@ -11,7 +11,7 @@ import type {
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -127,7 +127,7 @@ export function masked({
   endUf,
   endEndereco,
 }: CheckoutPersonJson): CheckoutPersonJson {
-  const digits = telefone.replace(/\D/g, "");
+  const digits = onlyNumber(telefone);
   const [name, domain = ""] = email.split("@");
   return {
     nome: words(nome, first(1)),

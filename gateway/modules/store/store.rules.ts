@@ -13,7 +13,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { isEmail } from "../../../src/core/format/text.ts";
+import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { demandPace } from "../../core/access/attempts.ts";
@@ -353,7 +353,7 @@ export function shippingAnswer(record: EcommerceJson, cart: PedidoJson, cep: str
 }
 
 storeRule(StoreService.method.shipping, ({ cartId, cep = "" }, { context, record }) => {
-  if (cep.replace(/\D/g, "").length !== 8) throw invalid("Informe um CEP com 8 números.", "cep");
+  if (onlyNumber(cep).length !== 8) throw invalid("Informe um CEP com 8 números.", "cep");
   return shippingAnswer(record, cartOf(context, record, cartId), cep);
 });
 

@@ -1,4 +1,5 @@
 /** The company's online stores, as the staff edits them. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import {
@@ -95,7 +96,7 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
   if (/[;{}<>\\]/.test(`${record.theme?.typography?.fontFamily ?? ""}${record.theme?.typography?.headingFont ?? ""}`))
     throw invalid("Escreva a fonte só com o seu nome.", "ecommerce.theme");
   for (const { name: zone, cepFrom, cepTo } of record.delivery?.zones ?? []) {
-    const [from, to] = [cepFrom, cepTo].map((cep) => (cep ?? "").replace(/\D/g, ""));
+    const [from, to] = [cepFrom, cepTo].map(onlyNumber);
     if (from.length !== 8 || to.length !== 8 || from > to)
       throw invalid(
         `A região "${zone || "sem nome"}" precisa de um CEP inicial e um final.`,

@@ -1,4 +1,5 @@
 /** The company's NCM table, with imports of codes and rates from files and from the outside. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { NcmSchema, NcmService, type NcmJson } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { today } from "../../../src/core/money/days.ts";
@@ -18,7 +19,7 @@ import { ncmTable } from "./shared/tables.ts";
 const { method } = NcmService;
 
 function checked(ncm: NcmJson): NcmJson {
-  const codigo = (ncm.codigo ?? "").replace(/\D/g, "");
+  const codigo = onlyNumber(ncm.codigo);
   if (codigo.length !== 8) throw invalid("O NCM tem oito dígitos.", "codigo");
   return { ...ncm, codigo };
 }

@@ -10,7 +10,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { wasSimples } from "../nfe/shared/pastRegime.ts";
@@ -220,7 +220,7 @@ function addCompany(
   file.add(
     "0005",
     issuer.fantasia || issuer.nome,
-    issuer.cep.replace(/\D/g, ""),
+    onlyNumber(issuer.cep),
     issuer.endereco,
     issuer.numero,
     "",
@@ -254,7 +254,7 @@ function addPartners(file: SpedFile, people: NoteBooks["people"]): string[] {
   for (const [code, pessoa] of people) {
     if (!pessoa.endCidadeCod) withoutCity.push(pessoa.nome ?? code);
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
-    const ie = pessoa.isentoIe ? "" : (pessoa.ie ?? "").replace(/\D/g, "");
+    const ie = pessoa.isentoIe ? "" : onlyNumber(pessoa.ie);
     file.add(
       "0150",
       code,

@@ -1,11 +1,12 @@
 /** The IPI book of a month, which industrial companies keep besides that of ICMS. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { bookValue } from "./bookValue.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
 /** Whether the main activity (CNAE) belongs to the manufacturing industry. */
-export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.replace(/\D/g, ""));
+export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(onlyNumber(cnae));
 
 /** CFOPs of entries that give an IPI credit: materials for production, imports, and returned goods that were sold with it. */
 const givesCredit = (cfop: string): boolean =>

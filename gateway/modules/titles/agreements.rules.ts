@@ -1,4 +1,5 @@
 /** Fleet agreements: customers buy on account, and one invoice at each closing collects the open titles. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import {
   ConvenioSchema,
@@ -296,7 +297,7 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
     return {
       ...title,
       placa: postoPlaca || repaired.join(", "),
-      km: Number(postoKm || (repaired.length < 2 && os?.km?.replace(/\D/g, ""))) || "",
+      km: Number(postoKm || (repaired.length < 2 && onlyNumber(os?.km))) || "",
       motorista: postoMotoristaNome,
       litros: fuelLitres(sale) || "",
     };

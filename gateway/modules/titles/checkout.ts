@@ -5,7 +5,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { freeFieldOf, makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
@@ -43,14 +43,14 @@ interface OpenCharge {
 
 /** Finds the title of a page key, a Pix code or a boleto line. A Pix code over another amount than is owed today is no longer valid. */
 export function findCharge(store: Store, code: string): OpenCharge | undefined {
-  const digits = code.replace(/\D/g, "");
+  const digits = onlyNumber(code);
   const key = /0525([A-Za-z0-9]{25})/.exec(code)?.[1] ?? (/^[A-Za-z0-9]{25}$/.test(code.trim()) ? code.trim() : "");
   const isBoleto = !key && digits.length === 47;
   const known = store.get(KEYS, "", isBoleto ? digits : key)?.data as { orgId: string; titleId: string } | undefined;
   if (!known) return undefined;
   const context = new Context(store, { orgId: known.orgId });
   const title = titles(context).find(known.titleId);
-  if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
+  if (!title || (isBoleto && onlyNumber(title.boletoLinhaDigitavel) !== digits)) return undefined;
   // Refuse the link of a former debtor.
   if (key && title.situacao === "PENDENTE" && keyIn(title.checkoutUrl) !== key) return undefined;
   const asked = amountOfPix(code.trim());
@@ -116,7 +116,7 @@ export function keepBoleto(
 ): ContasJson {
   return context.transaction(() => {
     const ready = withCheckout(context, title);
-    remember(context, boleto.line.replace(/\D/g, ""), title.id!);
+    remember(context, onlyNumber(boleto.line), title.id!);
     return keepTitle(
       context,
       {

@@ -1,4 +1,5 @@
 /** Simulates the GNRE portal: it checks guides, tells what each state requires, and returns the bar code for payment. */
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomInt } from "node:crypto";
 import type { ConfigUfCampoAdicionalJson, ConfigUfJson, RejeicaoJson } from "#schema/gnre/gnre_pb.js";
 import { guideLine, makeGuideBarcode } from "../../../src/core/brazil/guide.ts";
@@ -126,7 +127,7 @@ function decide(request: PortalRequest): PortalAnswer {
     codigoBarras,
     linhaDigitavel: guideLine(codigoBarras),
     xml: answer("402", texto, {
-      guia: { nossoNumero, linhaDigitavel: guideLine(codigoBarras).replace(/\D/g, ""), codigoBarras },
+      guia: { nossoNumero, linhaDigitavel: onlyNumber(guideLine(codigoBarras)), codigoBarras },
     }),
   };
 }

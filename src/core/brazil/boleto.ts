@@ -1,3 +1,4 @@
+import { onlyNumber } from "../format/text.ts";
 import { addDays, type Day, daysBetween } from "../money/dueDates.ts";
 import type { Cents } from "../money/money.ts";
 
@@ -33,7 +34,7 @@ function modulo11(digits: string): string {
 
 /** The free field of Banco do Brasil: agreement, number of the title, wallet. */
 export function freeFieldOf(agreement: string, number: string, wallet: string): string {
-  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  const digits = (text: string, length: number) => onlyNumber(text).slice(-length).padStart(length, "0");
   return `${digits(agreement, 7)}${digits(number, 16)}${digits(wallet || "17", 2)}`;
 }
 
@@ -54,7 +55,7 @@ export function makeBoleto(bankCode: string, dueDate: Day, amount: Cents, freeFi
 
 /** Converts the typeable line back to the digits of the bars. */
 export function barcodeOfLine(line: string): string {
-  const digits = line.replace(/\D/g, "");
+  const digits = onlyNumber(line);
   return (
     digits.slice(0, 4) +
     digits[32] +

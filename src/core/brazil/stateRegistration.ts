@@ -1,3 +1,4 @@
+import { onlyNumber } from "../format/text.ts";
 import { isValidIe } from "@brazilian-utils/brazilian-utils/is-valid-ie";
 
 /** States whose whole rule is known: a number that breaks it is wrong. */
@@ -33,7 +34,7 @@ export function isValidStateRegistration(uf: string, registration: string): bool
   if (/^isent[oa]$/i.test(registration.trim())) return true;
   const state = stateOf(uf) as Parameters<typeof isValidIe>[0];
   // Leading zeros are optional: spreadsheets drop them, and so do some people.
-  const number = registration.replace(/\D/g, "").replace(/^0+/, "");
+  const number = onlyNumber(registration).replace(/^0+/, "");
   const whole = number.padStart(registrationLength(state), "0");
   // Documents leave out the letter that rural producers of São Paulo write before theirs.
   return number.length > 5 && [registration, whole, `P${whole}`].some((written) => isValidIe(state, written));

@@ -1,3 +1,4 @@
+import { onlyNumber } from "./text.ts";
 // Each row is one family of units; a factor is the unit's size in the family's base.
 const UNIT_FAMILIES: Record<string, number>[] = [
   { MG: 0.001, G: 1, GR: 1, KG: 1000, SC60: 60_000, TON: 1_000_000, T: 1_000_000 },
@@ -93,7 +94,7 @@ export function readNumber(text: string, maxDecimals = 10): number | null {
   if ((sign && behind) || (outer && inner) || Boolean(opening) !== Boolean(closing)) return null;
   const decimalAt = decimalPosition(body);
   if (!THOUSANDS.test(body.slice(0, decimalAt))) return null;
-  const whole = body.slice(0, decimalAt).replace(/\D/g, "").replace(/^0+/, "");
+  const whole = onlyNumber(body.slice(0, decimalAt)).replace(/^0+/, "");
   const fraction = body.slice(decimalAt + 1).replace(/0+$/, "");
   if (whole.length + Math.min(fraction.length, maxDecimals) > MOST_DIGITS) return null;
   const decimal = `${whole || "0"}.${fraction || "0"}`;

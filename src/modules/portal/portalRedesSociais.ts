@@ -1,3 +1,4 @@
+import { onlyNumber } from "../../core/format/text.ts";
 import type { PortalSocialLinksJson } from "#schema/config/portal_pb.js";
 
 interface SocialLink {
@@ -23,7 +24,7 @@ export const socialLinks: readonly SocialLink[] = [
 ];
 
 export function whatsAppLink(text: string): string {
-  const digits = text.replace(/\D/g, "");
+  const digits = onlyNumber(text);
   if (!digits) return "";
   return `https://wa.me/${digits.length <= 11 ? "55" : ""}${digits}`;
 }

@@ -20,7 +20,7 @@ import {
   quantityText,
   unitPriceText,
 } from "../../../../src/core/format/numbers.ts";
-import { formatDocument } from "../../../../src/core/format/text.ts";
+import { formatDocument, onlyNumber } from "../../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
@@ -679,7 +679,7 @@ export const tools: readonly Tool[] = [
       body: {
         person: {
           name: needed(nome, "o nome do cliente"),
-          contacts: telefone ? [{ phone: telefone.replace(/\D/g, "") }] : [],
+          contacts: telefone ? [{ phone: onlyNumber(telefone) }] : [],
           tags: [{ value: "customer" }],
         },
       },

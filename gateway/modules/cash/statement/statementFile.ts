@@ -1,7 +1,7 @@
 /** Reads the statement files of banks: OFX, CNAB 240, and tables with date, text and amount. */
 import type { ImportErrorJson, OrigemJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { readNumber } from "../../../../src/core/format/numbers.ts";
-import { fold } from "../../../../src/core/format/text.ts";
+import { fold, onlyNumber } from "../../../../src/core/format/text.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { accented } from "../../../core/accents.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -32,7 +32,7 @@ export interface Statement {
 }
 
 /** The digits of an account number. */
-export const digits = (text = "") => text.replace(/\D/g, "").replace(/^0+/, "");
+export const digits = (text = "") => onlyNumber(text).replace(/^0+/, "");
 /** The date, if it exists in the calendar. */
 function dayFrom(year = "", month = "", day = ""): string {
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));

@@ -1,4 +1,5 @@
 /** Codes of an authenticator app: six digits that change every 30 seconds (RFC 6238). */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { createHmac, randomBytes } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Refusal } from "../../../core/errors.ts";
@@ -72,7 +73,7 @@ export function startTotp(store: Store, user: UserJson, issuer = "Orbiva"): { se
 
 /** Uses a code up, if it is valid. The app's clock may differ by one step. */
 function take(store: Store, userId: string, enrolment: Enrolment | undefined, typed: string): boolean {
-  const code = typed.replace(/\D/g, "");
+  const code = onlyNumber(typed);
   const now = currentStep();
   const step = [now, now - 1, now + 1].find((candidate) => enrolment && totpCode(enrolment.secret, candidate) === code);
   if (!enrolment || !step || step <= enrolment.lastStep) return false;

@@ -2,6 +2,7 @@
  * Creates notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`. An order has
  * one valid note of each kind, which further calls return.
  */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
@@ -69,7 +70,7 @@ const discountOf = ({ descontoValor, descontoRateado }: PedidoProdutoJson) => su
 /** Converts a sold line into an item. */
 function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings: boolean): NfeProdutoJson {
   // The fiscal codes as they were at the sale.
-  const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
+  const codes = { ncm: onlyNumber(line.ncm).slice(0, 8), codigoAnp: line.codigoAnp ?? "" };
   return {
     id: newId(),
     vendaItemId: line.id,
@@ -355,17 +356,16 @@ function placeOfDelivery(
   const to = broughtTo(order);
   if (!to) return undefined;
   const { zipCode = "", address, number, neighborhood, city, cityCode, state } = to;
-  const digits = (text = "") => text.replace(/\D/g, "");
   const isOwn =
     fold(city) === fold(buyer.endCidade ?? "") &&
     state === buyer.endUf &&
-    digits(zipCode) === digits(buyer.endCep) &&
+    onlyNumber(zipCode) === onlyNumber(buyer.endCep) &&
     fold(number ?? "") === fold(buyer.endNumero ?? "");
   if (isOwn) return undefined;
   return {
     cpfCnpj,
     nome,
-    cep: digits(zipCode),
+    cep: onlyNumber(zipCode),
     endereco: address.slice(0, 60),
     numero: number?.slice(0, 60),
     bairro: neighborhood?.slice(0, 60),

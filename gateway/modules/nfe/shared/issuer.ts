@@ -1,7 +1,7 @@
 /** The company's data for fiscal documents. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { registrationFault } from "../../../../src/core/brazil/stateRegistration.ts";
-import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { unseal } from "../../../core/vault.ts";
 import { at, readXml, textAt } from "../../../core/xml.ts";
@@ -39,7 +39,7 @@ export function issuerOf(context: Context): Issuer {
     cnpj: onlyCpfCnpj(org.cpfCnpj),
     nome: org.name ?? "",
     fantasia: org.name2 || org.orgCodinome || "",
-    ie: (org.ie ?? "").replace(/\D/g, ""),
+    ie: onlyNumber(org.ie),
     im: config.im ?? "",
     cnae: dfe?.cnaePrincipal?.codigo ?? "",
     regime: dfe?.regimeTributario || (org.simples ? "SIMPLES" : "NORMAL"),
@@ -50,7 +50,7 @@ export function issuerOf(context: Context): Issuer {
     cidade: org.endCidade ?? "",
     cidadeCodigo: org.endCidadeCodigo ?? "",
     uf: org.endUf ?? "",
-    telefone: (org.telefone ?? "").replace(/\D/g, ""),
+    telefone: onlyNumber(org.telefone),
     config,
     csc: csc ? unseal(context.store, "settings", csc) : "",
     cscId: dfe?.nfceConfig?.cscId ?? "",

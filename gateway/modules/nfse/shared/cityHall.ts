@@ -2,7 +2,7 @@
 import { randomInt } from "node:crypto";
 import { CidadeSchema, type CidadeJson } from "#schema/endereco/cidade/cidade_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
-import { isSameOwner, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { isSameOwner, onlyCpfCnpj, onlyNumber } from "../../../../src/core/format/text.ts";
 import { fromCents, percentOf, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
@@ -169,7 +169,7 @@ function noteXml(
         xBairro: issuer.bairro,
         cMun: issuer.cidadeCodigo,
         UF: issuer.uf,
-        CEP: issuer.cep.replace(/\D/g, ""),
+        CEP: onlyNumber(issuer.cep),
       },
     },
     valores: {

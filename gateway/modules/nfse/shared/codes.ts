@@ -1,4 +1,5 @@
 /** Service codes of notes, for other areas. */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { ConfigNfseJson } from "#schema/config/fiscal_pb.js";
 import { IndOperacaoSchema, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
@@ -24,8 +25,6 @@ export function fillCodes(store: Store): void {
 
 type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
 
-const digits = (text = "") => text.replace(/\D/g, "");
-
 /** Finds the row for a service: the named one, else the only one with its code that fits the CNAE. */
 export function serviceCodeOf(
   context: Context,
@@ -33,10 +32,10 @@ export function serviceCodeOf(
 ): ServicoJson | undefined {
   const table = serviceCodeTable(context);
   const named = codigoServicoId ? table.find(codigoServicoId) : undefined;
-  const codigo = digits(codigoServicoCodigo).padStart(4, "0");
-  if (named || !digits(codigoServicoCodigo)) return named;
+  const codigo = onlyNumber(codigoServicoCodigo).padStart(4, "0");
+  if (named || !onlyNumber(codigoServicoCodigo)) return named;
   const same = table.list({ conditions: [{ fieldName: "codigo", operator: "EQUALS", value: codigo }] });
   if (same.length < 2) return same[0];
-  const fitting = same.filter(({ cnaes = [] }) => cnaes.includes(digits(cnaeCodigo)));
+  const fitting = same.filter(({ cnaes = [] }) => cnaes.includes(onlyNumber(cnaeCodigo)));
   return fitting.length === 1 ? fitting[0] : undefined;
 }

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isLeftFromBefore } from "../../../../src/modules/nfse/shared/rules.ts";
@@ -68,7 +68,7 @@ function itemOf(line: Line, extra: number, more: ServicoItemJson): ServicoItemJs
 function serviceOf(line: PedidoServicoJson, extra: number): ServicoItemJson {
   const coding = line.nfse?.codigoServicoCodigo
     ? {
-        codigoServico: line.nfse.codigoServicoCodigo.replace(/\D/g, ""),
+        codigoServico: onlyNumber(line.nfse.codigoServicoCodigo),
         descricaoServico: line.nfse.codigoServicoNome,
         cnae: line.nfse.cnaeCodigo,
         codigoNbs: line.nfse.codigoNbs,
@@ -82,7 +82,7 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
   return itemOf(line, extra, {
     servicoNome: line.nome,
     codigoServicoId: own.codigoServicoId,
-    codigoServico: own.codigoServicoCodigo?.replace(/\D/g, ""),
+    codigoServico: onlyNumber(own.codigoServicoCodigo),
     descricaoServico: own.codigoServicoNome,
     cnae: own.cnaeCodigo,
     codigoNbs: own.codigoNbs,

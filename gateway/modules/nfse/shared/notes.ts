@@ -1,4 +1,5 @@
 /** Notes of services for other areas. All changes of notes are calculated and stored here. */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import {
   NfseSchema,
   type EventoJson,
@@ -38,11 +39,9 @@ export function demandOpen(note: NfseJson): void {
     throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)} e não pode mais ser alterada.`);
 }
 
-const digits = (text = "") => text.replace(/\D/g, "");
-
 /** Fills in codes that depend on the service code. Typed ones stay, unless they belong to another code. */
 function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
-  const codigoNbs = digits(item.codigoNbs);
+  const codigoNbs = onlyNumber(item.codigoNbs);
   const table = serviceCodeTable(context);
   const row = item.codigoTributacaoNacional
     ? table.find(item.codigoTributacaoNacional)
@@ -59,7 +58,7 @@ function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
     descricaoServico: item.descricaoServico || row.nome,
     codigoTributacaoNacional: item.codigoTributacaoNacional || row.codigoNacional,
     codigoTributacaoMunicipal: item.codigoTributacaoMunicipal || row.codigoTributacaoMunicipal,
-    codigoNbs: codigoNbs || digits(row.nbs?.codigo),
+    codigoNbs: codigoNbs || onlyNumber(row.nbs?.codigo),
   };
 }
 
@@ -72,7 +71,7 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
   const isCoded = Boolean(coded(context, item).codigoTributacaoNacional);
   const registered = [own, usual].find((one) => one?.codigoServicoCodigo) ?? (item.codigoServico ? undefined : own);
   const source = isCoded ? undefined : registered;
-  const isOfCode = (code?: string) => !code || digits(code) === digits(item.codigoServico);
+  const isOfCode = (code?: string) => !code || onlyNumber(code) === onlyNumber(item.codigoServico);
   const known = [own, usual].find((one) => one?.codigoNbs && isOfCode(one.codigoServicoCodigo));
   return coded(context, {
     ...item,
@@ -82,9 +81,9 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
     un: item.un || service?.un,
     ...(source && {
       codigoServicoId: source.codigoServicoId,
-      codigoServico: digits(source.codigoServicoCodigo),
+      codigoServico: onlyNumber(source.codigoServicoCodigo),
       descricaoServico: source.codigoServicoNome,
-      cnae: item.cnae || digits(source.cnaeCodigo),
+      cnae: item.cnae || onlyNumber(source.cnaeCodigo),
       codigoNbs: item.codigoNbs || source.codigoNbs,
     }),
   });

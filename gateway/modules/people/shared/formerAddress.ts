@@ -1,4 +1,5 @@
 /** Where people lived before, to tell an old address from one that was typed for a document only. */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { PersonSchema, type AddressJson, type PersonJson } from "#schema/person/person_pb.js";
 import type { Context } from "../../../core/context.ts";
 
@@ -8,7 +9,7 @@ export function formerAddress(
   person: PersonJson,
   { cep = "", numero = "" }: { cep?: string; numero?: string },
 ): AddressJson | undefined {
-  const placeOf = (zipCode = "", number = "") => `${zipCode.replace(/\D/g, "")} ${number.trim().toUpperCase()}`;
+  const placeOf = (zipCode = "", number = "") => `${onlyNumber(zipCode)} ${number.trim().toUpperCase()}`;
   const place = placeOf(cep, numero);
   const within = ({ address = [] }: PersonJson) =>
     address.find(({ zipCode, number }) => placeOf(zipCode, number) === place);

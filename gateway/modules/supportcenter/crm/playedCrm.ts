@@ -1,4 +1,5 @@
 /** Simulates the external CRM. The page "/crm-externo" shows what it has received. */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type {
   CrmCapabilitiesJson,
   CrmContactJson,
@@ -86,12 +87,12 @@ function find(
 ): PlayedRecord[] {
   const part = fold(text.trim());
   const same = (a = "", b = "") => Boolean(a) && fold(a) === fold(b);
-  const end = phone.replace(/\D/g, "").slice(-8);
+  const end = onlyNumber(phone).slice(-8);
   return playedRecords(context, "contact").filter(
     ({ id: own, data }) =>
       same(id, own) ||
       same(email, data.email) ||
-      (end.length === 8 && (data.phone ?? "").replace(/\D/g, "").endsWith(end)) ||
+      (end.length === 8 && onlyNumber(data.phone).endsWith(end)) ||
       same(name, data.name) ||
       (part !== "" && [data.name, data.email, data.phone].some((value) => fold(value ?? "").includes(part))),
   );

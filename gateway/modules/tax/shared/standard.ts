@@ -2,6 +2,7 @@
  * Standard tables that a company can override: the system has the standard rows, and a company's own row with the same code replaces one. The id
  * is made of the code, so that products and notes can refer to rows by code.
  */
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { DescMessage } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
@@ -16,7 +17,7 @@ import { demandUnused } from "../../../core/uses.ts";
 
 const emptyOf = (value: unknown) => (typeof value === "number" ? 0 : typeof value === "boolean" ? false : "");
 
-export const codeId = (code: string): string => code.replace(/\D/g, "").padStart(24, "0");
+export const codeId = (code: string): string => onlyNumber(code).padStart(24, "0");
 
 export class StandardTable<Row extends object> {
   private readonly context: Context;

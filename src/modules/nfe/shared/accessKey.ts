@@ -1,7 +1,7 @@
 /** What the 44 characters of a fiscal document's access key tell. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { hasKeyForm } from "../../../core/brazil/accessKey.ts";
-import { onlyCpfCnpj } from "../../../core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import { kindOfModel, noteKinds } from "./noteKinds.ts";
 
 interface ChaveAcesso {
@@ -27,7 +27,7 @@ const models: Record<string, string> = {
 export function cleanKey(text: string | null | undefined): string {
   const clean = (text ?? "").toUpperCase().replace(/[^0-9A-Z]/g, "");
   const key = clean.replace(/^[A-Z]+(?=\d)/, "");
-  return hasKeyForm(key) ? key : clean.replace(/\D/g, "");
+  return hasKeyForm(key) ? key : onlyNumber(clean);
 }
 
 export function parseChaveAcesso(text: string | null | undefined): ChaveAcesso | null {

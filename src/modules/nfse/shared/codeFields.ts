@@ -1,4 +1,5 @@
 /** Service codes and operation indicators: their fields, and the columns of their files. */
+import { onlyNumber } from "../../../core/format/text.ts";
 import type { IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import type { ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
@@ -28,9 +29,8 @@ export const indicatorFields = {
   padrao: { caption: "Vem com o sistema", type: "boolean" },
 } satisfies Fields<IndOperacaoJson>;
 
-const digits = (text = "") => text.replace(/\D/g, "");
 /** Spreadsheets take the zeros in front away. */
-const padded = (text: string | undefined, length: number) => digits(text) && digits(text).padStart(length, "0");
+const padded = (text: string | undefined, length: number) => onlyNumber(text) && onlyNumber(text).padStart(length, "0");
 
 /** The row with its codes whole: any of them says what the others are. */
 export function wholeServiceCode(row: ServicoJson): ServicoJson {
@@ -64,7 +64,8 @@ export const serviceCodeColumns: TableColumn<ServicoJson>[] = tableColumns<Servi
     codigo: {
       caption: "CODIGO",
       required: true,
-      write: (row, text) => (digits(text) ? void (row.codigo = padded(text, 4)) : `o código "${text}" não tem dígitos`),
+      write: (row, text) =>
+        onlyNumber(text) ? void (row.codigo = padded(text, 4)) : `o código "${text}" não tem dígitos`,
     },
     nome: { caption: "NOME", required: true },
     cnaes: {

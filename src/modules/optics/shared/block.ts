@@ -1,4 +1,5 @@
 /** What the optics block of a sales document consists of, for client and gateway. */
+import { onlyNumber } from "../../../core/format/text.ts";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { OticaFormulaJson, OticaJson, OticaLenteContatoJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 
@@ -65,9 +66,7 @@ export function pecasVendidas(order: PedidoJson): OticaParJson {
   for (const id of order.otica?.pares?.flatMap((par) => [par.lenteProdutoId, par.armacaoProdutoId]) ?? [])
     if (id) free.set(id, (free.get(id) ?? 0) - 1);
   const find = (classes: RegExp) =>
-    order.produtos?.find(
-      ({ ncm = "", produtoId = "" }) => classes.test(ncm.replace(/\D/g, "")) && free.get(produtoId)! > 0,
-    );
+    order.produtos?.find(({ ncm = "", produtoId = "" }) => classes.test(onlyNumber(ncm)) && free.get(produtoId)! > 0);
   const [lens, frame] = [find(LENTES), find(/^9003/)];
   return {
     ...(lens && { lenteProdutoId: lens.produtoId, lenteDescricao: lens.nome }),

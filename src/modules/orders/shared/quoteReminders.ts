@@ -2,7 +2,7 @@
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { PedidoEventJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../core/format/dates.ts";
-import { isEmail } from "../../../core/format/text.ts";
+import { isEmail, onlyNumber } from "../../../core/format/text.ts";
 import { dayOf, dayText } from "../../../core/money/days.ts";
 import { addDays, type Day } from "../../../core/money/dueDates.ts";
 
@@ -48,7 +48,7 @@ export function reminderDestinations(order: PedidoJson): Destination[] {
   const email = order.pessoa?.email?.trim() ?? "";
   if (isEmail(email)) return [{ canal: "email", destino: email }];
   const phone = order.pessoa?.telefone?.trim() ?? "";
-  return phone.replace(/\D/g, "").length >= 10 ? [{ canal: "whatsapp", destino: phone }] : [];
+  return onlyNumber(phone).length >= 10 ? [{ canal: "whatsapp", destino: phone }] : [];
 }
 
 export const destinationText = ({ canal, destino }: Destination): string => `o ${wordOf(canal)} ${destino}`;

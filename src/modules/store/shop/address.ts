@@ -1,4 +1,5 @@
 /** An address as it is typed in the checkout. */
+import { onlyNumber } from "@/core/format/text";
 import { settings } from "@/core/settings";
 
 export interface Address {
@@ -11,7 +12,7 @@ export interface Address {
 }
 export const emptyAddress = (): Address => ({ cep: "", endereco: "", numero: "", bairro: "", cidade: "", uf: "" });
 
-export const cepDigits = ({ cep }: Pick<Address, "cep">): string => cep.replace(/\D/g, "");
+export const cepDigits = ({ cep }: Pick<Address, "cep">): string => onlyNumber(cep);
 
 /** Street and city of the typed postcode. */
 export async function lookupCep(form: Address): Promise<void> {

@@ -1,4 +1,5 @@
 /** Turns a card into a token in the payer's browser: number and code go to the gateway's own service, and nowhere else. */
+import { onlyNumber } from "@/core/format/text";
 import type { CheckoutMethodJson } from "#schema/ecommerce/checkout_pb.js";
 import { settings } from "@/core/settings";
 
@@ -45,7 +46,7 @@ export const isCardComplete = ({ nome, numero, codigo, vencimento, savedId }: Ca
   savedId
     ? /^\d{3,4}$/.test(codigo)
     : Boolean(nome.trim()) &&
-      numero.replace(/\D/g, "").length >= 13 &&
+      onlyNumber(numero).length >= 13 &&
       /^\d{3,4}$/.test(codigo) &&
       /^(0[1-9]|1[0-2])\/\d{2}$/.test(vencimento);
 
@@ -94,7 +95,7 @@ async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Prom
     card.savedId
       ? { card_id: card.savedId, security_code: card.codigo }
       : {
-          card_number: card.numero.replace(/\D/g, ""),
+          card_number: onlyNumber(card.numero),
           cardholder: { name: card.nome, identification: { type: documentType(cpfCnpj), number } },
           security_code: card.codigo,
           expiration_month: month,
@@ -121,7 +122,7 @@ async function byPagarme(card: CardForm, key: string): Promise<Token> {
       card: card.savedId
         ? { id: card.savedId, cvv: card.codigo }
         : {
-            number: card.numero.replace(/\D/g, ""),
+            number: onlyNumber(card.numero),
             holder_name: card.nome,
             exp_month: month,
             exp_year: year,

@@ -5,7 +5,7 @@ import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
 import type { FavoritesResponseJson, StoreFavoriteJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
 import { ask, failureText } from "./api";
 import { getOrCreateDeviceId } from "./visitorData";
-import { isEmail } from "@/core/format/text";
+import { isEmail, onlyNumber } from "@/core/format/text";
 
 export { getOrCreateDeviceId };
 
@@ -67,7 +67,7 @@ export const favoriteFromProduct = (product: Product): Favorite =>
   });
 
 export function formatPhoneMask(text: string): string {
-  const digits = text.replace(/\D/g, "").slice(0, 11);
+  const digits = onlyNumber(text).slice(0, 11);
   if (digits.length <= 2) return digits;
   const [area, rest] = [digits.slice(0, 2), digits.slice(2)];
   if (digits.length <= 6) return `(${area}) ${rest}`;
@@ -76,7 +76,7 @@ export function formatPhoneMask(text: string): string {
 }
 
 export const isValidEmail = (text: string): boolean => isEmail(text.trim());
-export const isValidPhone = (text: string): boolean => text.replace(/\D/g, "").length >= 10;
+export const isValidPhone = (text: string): boolean => onlyNumber(text).length >= 10;
 
 /** Stores of several companies may share an address: only the one that was given the contact is told it. */
 const noContact = { email: "", phone: "", orgId: "" };

@@ -1,5 +1,5 @@
 /** What the checkout's forms ask for; each field has one message at most. */
-import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "@/core/format/text";
 import type { Address } from "./address";
 import { isValidEmail } from "./favoritesStore";
 
@@ -10,7 +10,7 @@ const isBlank = (text?: string) => !text?.trim();
 
 function addressFaults({ cep, endereco, numero, bairro, cidade, uf }: Address): Faults {
   return filled({
-    cep: cep.replace(/\D/g, "").length === 8 ? "" : "CEP inválido",
+    cep: onlyNumber(cep).length === 8 ? "" : "CEP inválido",
     endereco: isBlank(endereco) ? "Endereço é obrigatório" : "",
     numero: isBlank(numero) ? "Número é obrigatório" : "",
     bairro: isBlank(bairro) ? "Bairro é obrigatório" : "",

@@ -1,4 +1,5 @@
 /** How a conversation is shown: its days, ticks, names and people. */
+import { onlyNumber } from "@/core/format/text";
 import { LONG_WEEKDAYS } from "@/core/format/calendar";
 import { initials } from "@/core/kit/media/picture";
 import { formatDatetime } from "@/core/format/dates";
@@ -144,7 +145,7 @@ export function reachableChannels(
   const phones = [...identities.filter(({ byWhatsApp }) => byWhatsApp), ...identities].map(
     ({ phone }) => phone?.trim() ?? "",
   );
-  const phone = phones.find((text) => text.replace(/\D/g, "").length >= 10) ?? "";
+  const phone = phones.find((text) => onlyNumber(text).length >= 10) ?? "";
   const email = identities.map((identity) => identity.email?.trim() ?? "").find((text) => text.includes("@")) ?? "";
   const recipientOf = (key?: string) => (key === "whatsapp" ? phone : key === "email" ? email : "");
   return channels

@@ -1,7 +1,7 @@
 /** What a company still lacks before it can issue NFS-e or NFC-e, and the message by which its accountant confirms the data. */
 import type { ConfigJson } from "#schema/config/config_pb.js";
 import { simplesAssessments, taxRegimes } from "../../../core/config/taxRegimes.ts";
-import { onlyCpfCnpj } from "../../../core/format/text.ts";
+import { onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 
 /** "nfse", or "nfce" and everything else. */
 export type DocumentKind = string;
@@ -29,7 +29,6 @@ export interface ReadinessOptions {
 const MISSING = "(não informado)";
 
 const isFilled = (value: unknown): boolean => value !== null && value !== undefined && value !== "";
-const digits = (text?: string) => (text ?? "").replace(/\D/g, "");
 const isOneOf = (value: unknown, ...values: number[]) => values.includes(Number(value));
 
 export function situacaoCertificado({ dfe = {} }: ConfigJson, hoje = new Date()): { ok: boolean; texto: string } {
@@ -52,7 +51,7 @@ const hasAddress = ({ endCep, endEndereco, endNumero, endBairro, endCidade, endC
 function hasServiceCode({ dfe = {} }: ConfigJson, servicosSemCodigo: number): boolean {
   const { codigoServicoCodigo, cnaeCodigo, codigoNbs } = dfe.nfseConfig?.servicoPadrao ?? {};
   if (!codigoServicoCodigo) return servicosSemCodigo === 0;
-  return digits(cnaeCodigo).length === 7 && digits(codigoNbs).length === 9;
+  return onlyNumber(cnaeCodigo).length === 7 && onlyNumber(codigoNbs).length === 9;
 }
 
 export function conferenciaEmissao(
@@ -71,7 +70,7 @@ export function conferenciaEmissao(
     ["empresa", "Razão social", isFilled(config.nome), true],
     ["empresa", "Endereço completo, com o município", hasAddress(config), true],
     ["empresa", "Inscrição municipal", isFilled(config.im), isNfse],
-    ["empresa", "CNAE principal", digits(dfe.cnaePrincipal?.codigo).length === 7, isNfse],
+    ["empresa", "CNAE principal", onlyNumber(dfe.cnaePrincipal?.codigo).length === 7, isNfse],
     ["empresa", "Inscrição estadual", isFilled(config.ie), !isNfse],
     ["certificado", certificado.texto, certificado.ok, true],
     ["impostos", "Regime tributário", isFilled(dfe.regimeTributario), true],
@@ -102,7 +101,7 @@ export function conferenciaEmissao(
 }
 
 /** "123456789" as "1.2345.67.89". */
-const nbsText = (code?: string) => digits(code).replace(/^(\d)(\d{4})(\d{2})(\d{2})$/, "$1.$2.$3.$4");
+const nbsText = (code?: string) => onlyNumber(code).replace(/^(\d)(\d{4})(\d{2})(\d{2})$/, "$1.$2.$3.$4");
 const percentText = (value: unknown) =>
   Number(value) > 0 ? Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 4 }) : "";
 const yesNo = (value?: boolean) => (value === true ? "Sim" : "Não");
@@ -137,7 +136,7 @@ export function mensagemContador(
     }
     ask("Inscrição municipal", config.im);
     ask("Código de serviço (item da lista da LC 116)", code && (name ? `${code} - ${name}` : code));
-    ask("CNAE do serviço", digits(cnaeCodigo));
+    ask("CNAE do serviço", onlyNumber(cnaeCodigo));
     ask("NBS do serviço", nbsText(codigoNbs));
     if (paysIss(config)) ask("Alíquota do ISS (%)", percentText(nfseConfig.iss));
     if (exigeUsuario || exigeSenha) {

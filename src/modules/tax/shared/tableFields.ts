@@ -1,4 +1,5 @@
 /** Fields of the fiscal tables, and the columns of their files. */
+import { onlyNumber } from "../../../core/format/text.ts";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import type { NcmJson } from "#schema/ncm/ncm_pb.js";
@@ -58,15 +59,13 @@ export const ncmFields = {
   cests: { caption: "CEST" },
 } satisfies Fields<NcmJson>;
 
-const digits = (text: string) => text.replace(/\D/g, "");
-
 /** A code of digits alone. Spreadsheets take the zeros in front away. */
 function codeColumn<Row extends { codigo?: string }>(length: number): Partial<TableColumn<Row>> {
   return {
     required: true,
     write: (row, text) => {
-      const code = digits(text).padStart(length, "0");
-      if (!digits(text) || code.length !== length || /[a-z]/i.test(text))
+      const code = onlyNumber(text).padStart(length, "0");
+      if (!onlyNumber(text) || code.length !== length || /[a-z]/i.test(text))
         return `o código "${text}" não tem ${length} dígitos`;
       row.codigo = code;
     },
@@ -124,8 +123,8 @@ export const cestColumns: TableColumn<CestRow>[] = [
     required: true,
     read: ({ cest }) => cest,
     write: (row, text) => {
-      const code = digits(text).padStart(7, "0");
-      if (!digits(text) || code.length !== 7) return `o CEST "${text}" não tem 7 dígitos`;
+      const code = onlyNumber(text).padStart(7, "0");
+      if (!onlyNumber(text) || code.length !== 7) return `o CEST "${text}" não tem 7 dígitos`;
       row.cest = code;
     },
   },
