@@ -43,6 +43,19 @@ const shared: Example[] = [
     stands: -20,
   },
   {
+    name: "gives a colleague's sale back out of the own drawer if it holds enough with what was counted before",
+    ownTills: true,
+    steps: async ({ sell, count, cancel, mustHold }) => {
+      sell("lia", 20);
+      await count("lia", 20);
+      const sale = sell("ana", 15);
+      sell("lia", 10);
+      cancel("lia", sale);
+      return [mustHold("ana"), mustHold("lia")];
+    },
+    stands: [15, 0],
+  },
+  {
     name: "takes change out of a closing that waits",
     steps: async ({ sell, count, accept, open, inSafe }) => {
       sell("ana", 500);

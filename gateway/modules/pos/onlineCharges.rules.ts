@@ -114,7 +114,7 @@ path(
     const { holderName, lastFourDigits, brand, expMonth, expYear, deviceId } = card as Record<string, unknown>;
     const facts = {
       holderName: String(holderName ?? "").slice(0, 100),
-      lastFourDigits: onlyNumber(lastFourDigits).slice(-4),
+      lastFourDigits: onlyNumber(String(lastFourDigits ?? "")).slice(-4),
       brand: String(brand ?? "").slice(0, 30),
       expMonth: Number(expMonth),
       expYear: Number(expYear),

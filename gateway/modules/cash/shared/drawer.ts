@@ -206,15 +206,16 @@ export const drawerPlace = (context: Context, gaveta: string): Place => ({
       .find((turn) => drawerOf(turn) === gaveta)?.id ?? "",
 });
 
+/** All cash that can be taken out of a drawer: counted money that waits is still there, too. */
+export const liesIn = (context: Context, drawer: string, waiting = waitingIn(context, drawer)): Cents =>
+  Math.max(0, mustHold(context, drawer, waiting)) + addCents(waiting.map((closing) => Math.max(0, inHand(closing))));
+
 /** From where cash goes that somebody without an open turn pays out: his own drawer, else the only one that holds so much. */
 export function payingPlace(context: Context, amount: Cents, wanted = context.caller.user?.id ?? ""): Place {
   const waiting = allWaiting(context);
-  // Counted money that still waits is there, too.
-  const able = [...new Set([...usableDrawers(context), ...waiting.keys()])].filter((drawer) => {
-    const counted = waiting.get(drawer) ?? [];
-    const there = Math.max(0, mustHold(context, drawer, counted));
-    return there + addCents(counted.map((closing) => Math.max(0, inHand(closing)))) >= amount;
-  });
+  const able = [...new Set([...usableDrawers(context), ...waiting.keys()])].filter(
+    (drawer) => liesIn(context, drawer, waiting.get(drawer) ?? []) >= amount,
+  );
   const drawer = able.includes(wanted) ? wanted : able.length === 1 ? able[0] : SOME_DRAWER;
   return drawerPlace(context, drawer);
 }

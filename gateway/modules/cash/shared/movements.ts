@@ -21,6 +21,7 @@ import {
   drawerPlace,
   firstCounts,
   lastCount,
+  liesIn,
   mustHold,
   payingPlace,
   SOME_DRAWER,
@@ -278,7 +279,7 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
   }
   const own = currentTurn(context);
   const isAble = (drawer: string) =>
-    toCents(valor) < 0 || drawer === gaveta || mustHold(context, drawer) >= toCents(valor);
+    toCents(valor) < 0 || drawer === gaveta || liesIn(context, drawer) >= toCents(valor);
   if (own && isAble(drawerOf(own))) return { turnoId: own.id!, gaveta: drawerOf(own) };
   if (toCents(valor) < 0 || gaveta === SOME_DRAWER) return drawerPlace(context, gaveta);
   const { gaveta: able } = payingPlace(context, toCents(valor), gaveta);
