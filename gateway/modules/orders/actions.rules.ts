@@ -19,6 +19,7 @@ import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { demandNoPendingRelease } from "./releases.ts";
 import { cancelOrder, demandNoNoteOfCustomer, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
+import { isWholeBack } from "../nfe/shared/kept.ts";
 import { canGive } from "../stock/shared/batches.ts";
 import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { asConverted } from "./quotes.rules.ts";
@@ -272,7 +273,10 @@ rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note
 }));
 
 rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
-  const jaConfirmado = Boolean(readOrder(context, id, "altera").confirmationReceipt?.dateTime);
+  const stored = readOrder(context, id, "altera");
+  if (!stored.dataHoraEntrega && !stored.servicos?.length && isWholeBack(context, stored))
+    throw invalid("Tudo o que foi vendido já foi devolvido: não há o que entregar.");
+  const jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
   const { id: userId, name: userName } = context.user;
   const pedido = changeOrder(context, id, (order) => withReceipt(context, order, { userId, userName }));
   return { pedido, jaConfirmado };

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf } from "../../../src/core/money/days.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
@@ -17,6 +18,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { mapInPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { keptOf } from "../nfe/shared/kept.ts";
 import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
@@ -181,19 +183,26 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
   };
 }
 
+/** What came back: it is no more to be handed out. */
+function returnedText(context: Context, order: PedidoJson): string {
+  const kept = new Map(keptOf(context, order).produtos?.map(({ id, quantidade }) => [id, Number(quantidade)]));
+  const back = (order.produtos ?? []).flatMap(({ id, nome, quantidade }) => {
+    const count = Number(quantidade ?? 0) - (kept.get(id) ?? 0);
+    return count > 0 ? `${quantityText(count)} × ${nome}` : [];
+  });
+  return back.length ? `Devolvido: ${back.join(", ")}` : "";
+}
+
 const PRINTED = "gateway.PrintedSale";
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 const ONE_PAPER = 10 * 60_000;
 
 /**
- * Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched. `receipt`: the
- * paper is for what the customer has left.
+ * Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched, or came back.
+ * `receipt`: the paper is for what the customer has left.
  */
-export function copyText(
-  context: Context,
-  { id: orderId = "", situacao, produtos, dataHoraEntrega }: PedidoJson,
-  receipt = false,
-): string {
+export function copyText(context: Context, order: PedidoJson, receipt = false): string {
+  const { id: orderId = "", situacao, produtos, dataHoraEntrega } = order;
   if (!receipt && (situacao !== "FECHADO" || !produtos?.length)) return "";
   const { store, orgId, caller } = context;
   const id = receipt ? `${orderId}/recebimento` : orderId;
@@ -205,6 +214,7 @@ export function copyText(
   return [
     isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
+    returnedText(context, order),
   ]
     .filter(Boolean)
     .join(" · ");
@@ -247,7 +257,7 @@ rule(
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       if (fetching) noteSeen(context, order);
       const copia = isForGoods ? copyText(context, order, isReceipt) : "";
-      return { ...printData(context, order, parts, index), copia };
+      return { ...printData(context, fetching ? keptOf(context, order) : order, parts, index), copia };
     });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".
     const isPlain =

@@ -37,6 +37,7 @@ import { keptOf } from "../nfe/shared/kept.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
+import { copyText } from "../orders/printing.rules.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { issueLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -167,6 +168,22 @@ it("takes back what was sold before the product had variations", async () => {
   });
   await back(`/${devolucao!.id}/finaliza`, { gerarCartaCredito: true });
   expect(stockOf(produto.id!)).toBe(5);
+});
+
+it("leaves nothing to fetch of what came back before", async () => {
+  const id = await sale([{ id: "f", produtoId: "caneca", quantidade: 2 }]);
+  const giveBack = async () => {
+    const itens = [{ vendaItemId: "f", quantidade: 1 }];
+    const { devolucao } = await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", {
+      pedidoId: id,
+      itens,
+    });
+    await back(`/${devolucao!.id}/finaliza`, { gerarCartaCredito: true });
+  };
+  await giveBack();
+  expect(copyText(ana, orders(ana).get(id))).toMatch(/Devolvido: 1 × Caneca$/);
+  await giveBack();
+  expect(await outcome(post(`/pedidos/${id}/confirma-recebimento`, {}))).toMatch("já foi devolvido");
 });
 
 it("gives the odd cents back with the last piece, and knows its own totals", async () => {
