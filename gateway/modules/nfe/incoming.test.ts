@@ -558,6 +558,12 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
     const product = shop.records(ProdutoSchema).first({ match: { nome: "Armação" } });
     return [nfe.produtos![0]!.cfop, product!.quantidadeEstoqueTotal];
   };
+  const lent = companies
+    .as("shop.admin")
+    .records(NfeSchema)
+    .list({ match: { "produtos[*].cfop": "1917" } });
+  const left = await ask("shop", "POST", "/nfe-entrada/itens-para-devolver", { ids: [lent[0]!.id] });
+  expect(left).toMatchObject({ itens: [{ quantidadeDevolver: 7 }] });
   expect(await giveBack("1917", 4)).toEqual(["5918", 6]);
   // A frame that was billed, and is faulty.
   expect(await giveBack("1114", 1)).toEqual(["5202", 5]);

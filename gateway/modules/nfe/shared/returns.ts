@@ -71,6 +71,32 @@ export function leftOf(context: Context, note: NfeJson, returns = returnsOf(cont
   );
 }
 
+/** Whether the goods moved before their bill, on consignment: they are there, though the bill has brought none. */
+const wasConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]11[1-4]$/.test(cfop);
+const isConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]917$/.test(cfop);
+
+/** What of a note can still go back as the supplier's own: what he has billed since is not on consignment any more. He bills the earliest first. */
+export function leftToSupplier(context: Context, note: NfeJson): Map<string, number> {
+  const left = leftOf(context, note);
+  if (!isIncoming(note) || !note.produtos?.some(isConsigned)) return left;
+  const theirs = notes(context)
+    .list({ match: { tipo: note.tipo, situacao: "ACEITA", "pessoa.cpfCnpj": note.pessoa?.cpfCnpj } })
+    .toSorted((one, other) => one.dataHoraEmissao!.localeCompare(other.dataHoraEmissao!));
+  const billed = new Map<string | undefined, number>();
+  for (const item of theirs.flatMap(({ produtos = [] }) => produtos).filter(wasConsigned))
+    billed.set(productOf(item), (billed.get(productOf(item)) ?? 0) + Number(item.quantidade));
+  for (const one of theirs) {
+    const lent = one.produtos?.filter((item) => isConsigned(item) && billed.get(productOf(item))) ?? [];
+    const there = one.id === note.id || !lent.length ? left : leftOf(context, one);
+    for (const item of lent) {
+      const sold = Math.min(there.get(item.id!)!, billed.get(productOf(item))!);
+      there.set(item.id!, round(there.get(item.id!)! - sold, 4));
+      billed.set(productOf(item), billed.get(productOf(item))! - sold);
+    }
+  }
+  return left;
+}
+
 /** Refuses a step for a note with returns: the goods would be returned twice. */
 export function demandNoReturn(context: Context, note: NfeJson): void {
   const [back] = returnNotesOf(context, [note]);
@@ -203,9 +229,6 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
 }
-
-/** Whether the goods moved before their bill, on consignment: they are there, though the bill has brought none. */
-const wasConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]11[1-4]$/.test(cfop);
 
 /** The taxes of the original, for the returned part. */
 function inProportion<T>(value: T, part: number): T {
