@@ -612,16 +612,21 @@ it("wages come with the commissions of the month before, however many sales brou
 
 it("a card company that pays a sale in more parts than were typed pays that one, and not an earlier day's", async () => {
   const bank = makeBank();
-  const sold = (valor: number, days: number) => {
-    const line = { key: "1", descricao: "Venda", valor, vencimento: startOf(ago(days)), pessoaNome: "Cartão Ondina" };
+  const sold = (valor: number, days: number, pessoaNome = "Ondina Visa") => {
+    const line = { key: "1", descricao: "Venda", valor, vencimento: startOf(ago(days)), pessoaNome };
     const sale = { tipo: "rec", origem: "PEDIDO", origemId: newId() } as const;
     return makeTitles(ana, sale, [{ ...line, tipoPagamento: "CARTAO CREDITO" }])[0]!.id!;
   };
   const [earlier, inParts] = [sold(215.52, 14), sold(448.47, 5)];
-  await bank.says([4, 148.26, "REDE CREDITO ONDINA"]);
+  await bank.says([4, 148.26, "ONDINA VISA ELO"]);
   expect(await launched(bank, 148.26)).toMatch(/448,47 em aberto em 1 conta.*148,26 pagam/);
   expect(await launched(bank, 148.26, "SIM")).toBe("done");
   expect([earlier, inParts].map((id) => titles(ana).get(id).divida)).toEqual([215.52, 300.21]);
+  // Its rest hides nothing of what a weekend brings in one line.
+  const weekend = [sold(183.21, 2, "Ondina Elo"), sold(339.71, 1)];
+  await bank.says([0, 520.11, "ONDINA VISA ELO"]);
+  expect(await launched(bank, 520.11)).toMatch(/522,92 em aberto em 2 contas.*2,81 a menos/);
+  expect([await launched(bank, 520.11, "SIM"), ...weekend.map(isPaid)]).toEqual(["done", true, true]);
 });
 
 it.each([true, false])(

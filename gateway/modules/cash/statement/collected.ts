@@ -89,11 +89,18 @@ function payouts(open: readonly Invoice[]): Invoice[][] {
   return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
 }
 
-/** What one of them owes until each of its days: a weekend, or a week of meal vouchers, comes in one line. */
-function payoutsUntil(open: readonly Invoice[]): Invoice[][] {
-  return [...Map.groupBy(open, ({ name = "" }) => name).values()].flatMap((own) => {
+/**
+ * What all or one of them owe until each day, and what was due on the last days before the line: a weekend, or a week of meal vouchers, comes in one
+ * line, also where something older is open.
+ */
+function payoutsUntil(open: readonly Invoice[], { data }: ExtratoLancamentoJson): Invoice[][] {
+  return [open, ...Map.groupBy(open, ({ name = "" }) => name).values()].flatMap((own) => {
     const days = [...Map.groupBy(own, ({ due }) => dayOf(due!)).values()];
-    return days.map((_, place) => days.slice(0, place + 1).flat());
+    const last = days.filter(([one]) => dayOf(one!.due!) <= dayOf(data!));
+    return [
+      ...days.map((_, place) => days.slice(0, place + 1).flat()),
+      ...last.map((_, place) => last.slice(place).flat()),
+    ];
   });
 }
 
@@ -131,7 +138,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const { valor = 0 } = line;
   const open = owedByCards(context, line);
   const sums = payouts(open);
-  const untilDay = payoutsUntil(open);
+  const untilDay = payoutsUntil(open, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = [...sums, ...untilDay].find((own) => own.length > 1 && !kept(own));
   // What names a customer is his.
@@ -333,7 +340,7 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   const total = (own: readonly MovimentoCaixaJson[]) => addCents(own.map(givenBack));
   const text = fold(line.descricao ?? "");
   const isAlone = !asked.isIncome && (CARDS.test(text) || SENT_BACK.test(text));
-  const sums = [...payouts(open), ...payoutsUntil(open)];
+  const sums = [...payouts(open), ...payoutsUntil(open, line)];
   for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...sums]) {
     const taken = owedIn(payout) - toCents(line.valor);
     const own =
@@ -368,7 +375,7 @@ function payoutsLessBills({ context, line, paid, isIncome }: Asked): Payout[] {
   if (!open.length || isSent(line, open)) return [];
   const pessoaNome = [...new Set(open.map(({ name = "" }) => name))];
   const due = openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]);
-  return [...payouts(open), ...payoutsUntil(open)]
+  return [...payouts(open), ...payoutsUntil(open, line)]
     .flatMap((sales) => [...due.map((bill) => [bill]), due].map((bills) => ({ sales, bills })))
     .filter(({ sales, bills }) => bills.length && isPayout(sales, paid + owedIn(bills)));
 }
@@ -401,9 +408,15 @@ export const ofCards: Recogniser = (asked) => {
   };
 };
 
-/** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
+/**
+ * What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. They pay by
+ * days, though a sale perhaps in more parts than was typed.
+ */
 export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const owed = owedByCards(context, line);
   if (!isFromOperator(line, owed)) return [];
-  return owedIn(owed) < toCents(line.valor) ? owedByCards(context, line, AT_ANY_TIME) : owed;
+  const all = owedByCards(context, line, AT_ANY_TIME);
+  const day = all.map(({ due }) => dayOf(due!)).findLast((due) => due <= dayOf(line.data!));
+  const now = all.filter(({ due }) => dayOf(due!) === day);
+  return [now, owed].find((own) => owedIn(own) >= toCents(line.valor)) ?? all;
 }

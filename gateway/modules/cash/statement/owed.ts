@@ -157,18 +157,10 @@ function boletosLast({ context, line, isIncome }: Asked, invoices: readonly Invo
   return [...invoices.filter((one) => !isAwaited(one)), ...invoices.filter(isAwaited)];
 }
 
-/** What card companies owe since the line's day, or the last one before it: they pay by days, though a sale perhaps in more parts than was typed. */
-function owedByCardsNow({ context, line, paid }: Asked): readonly Invoice[] {
-  const owed = owedByNamedCards(context, line);
-  const day = owed.map(({ due }) => dayOf(due!)).findLast((due) => due <= dayOf(line.data!));
-  const now = owed.filter(({ due }) => dayOf(due!) === day);
-  return owedIn(now) < paid ? owed : now;
-}
-
 /** Less than the line's sender owes, or more. */
 export const otherAmount: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
-  const owing = isIncome && !invoices.length ? owedByCardsNow(asked) : invoices;
+  const owing = isIncome && !invoices.length ? owedByNamedCards(context, line) : invoices;
   const [first] = owing;
   if (!first) return undefined;
   const more = paid - owedIn(owing);
