@@ -241,6 +241,10 @@ it("a workshop's sales stand in the reports, cash without its change", async () 
   expect(await readSource(ana, "vendasPagamentos", { conditions })).toMatchObject([
     { forma: "Dinheiro", valor: 421.7 },
   ]);
+  // Nobody has to ask for service orders.
+  const ofSilvia = { conditions: [{ fieldName: "numero", value: String(sale.numero) }] };
+  expect(await readSource(ana, "vendasPagamentos", ofSilvia)).toMatchObject([{ valor: 421.7 }]);
+  expect(await readSource(ana, "vendasProdutos", ofSilvia)).toMatchObject([{ nome: "Correia", valor: 146.7 }]);
 });
 
 it.each([

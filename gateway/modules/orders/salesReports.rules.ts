@@ -175,7 +175,10 @@ defineSales("vendasPainel", (context, filter) => ({
   vendedores: bySeller(context, filter).map(({ vendedor, valorTotal }) => ({ nome: vendedor?.nome, valorTotal })),
 }));
 
-defineSales("vendasProdutos", (context, filter) => {
+/** Goods that are sold over the counter, and those that a workshop puts in. */
+const sellGoods = (context: Context) => visibleTypes(context, ["ped", "os"]);
+
+function soldProducts(context: Context, filter: FilterJson) {
   const sold = new Map<
     string,
     {
@@ -225,7 +228,8 @@ defineSales("vendasProdutos", (context, filter) => {
       voltaram: voltaram || undefined,
       devolvido: returned ? fromCents(returned) : undefined,
     }));
-});
+}
+defineSales("vendasProdutos", soldProducts, sellGoods);
 
 /** Whether the payment is store credit for returned goods; its money was received with the sale of those. */
 const isExchange = (context: Context, { tipoPagamento, cartaCreditoId = "" }: PedidoPagamentoJson) =>
@@ -253,7 +257,7 @@ const paidBack = (context: Context, filter: FilterJson) => {
 };
 
 /** Payments by the day on which they were received, also those of older sales, such as deposits. */
-defineSales("vendasPagamentos", (context, filter) => {
+function received(context: Context, filter: FilterJson) {
   const { onDay, rest } = splitDays(filter);
   const rows = [...sales(context, rest)].flatMap((order) =>
     (order.pagamentos ?? [])
@@ -267,7 +271,8 @@ defineSales("vendasPagamentos", (context, filter) => {
       })),
   );
   return [...applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }), ...paidBack(context, filter)];
-});
+}
+defineSales("vendasPagamentos", received, visibleSales);
 
 const names: Partial<Record<ReportTypeJson, string>> = {
   REPORT_TYPE_PRODUCTS: "VendasPorProduto",

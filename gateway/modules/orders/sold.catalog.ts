@@ -28,9 +28,9 @@ const catalogs = ["vendas", "vendasPainel", "vendasProdutos", "vendasPagamentos"
         field.fieldName === "createdAt" ? { ...field, label: days[module] ?? field.label } : field,
       ),
     ],
-    // Without a type, the filter means orders, as in the reports.
+    // Without a type, the filter of lists and panel means orders, as in the reports.
     where: (context, { conditions = [] }) =>
-      module === "vendasVendedores" || conditions.some(({ fieldName }) => fieldName === "tipo")
+      !["vendas", "vendasPainel"].includes(module) || conditions.some(({ fieldName }) => fieldName === "tipo")
         ? { conditions: [{ fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") }] }
         : ofType(context, "ped"),
   }),
