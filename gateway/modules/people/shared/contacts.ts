@@ -11,7 +11,8 @@ import { invalid } from "../../../core/errors.ts";
 /** The name by which to greet: of a company its contact's, and its own as a whole only if there is none. */
 export function greetingName({ name = "", cpfCnpj = "", contacts = [] }: PersonJson): string {
   const { length } = onlyCpfCnpj(cpfCnpj);
-  const contact = length === 11 ? "" : contacts.map((one) => one.name?.trim()).find(Boolean);
+  const contact =
+    length === 11 ? "" : contacts.map((one) => one.name?.trim()).find((own) => own && own !== name.trim());
   const [first = ""] = (contact || name).trim().split(/\s+/);
   return length === 14 && !contact ? name.trim() : first;
 }
