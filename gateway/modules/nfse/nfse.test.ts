@@ -911,6 +911,24 @@ it("under a note that took another one's place, the sale may become what it says
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
 });
 
+it("under a note with a lower price the sale may get a discount that comes to the same", async () => {
+  const { pedido } = await soldHours();
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  const { nfseId } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
+  const old = await read(nfseId!);
+  await ask("POST", "/nfse/substituir", {
+    nfseIdOriginal: old.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "Uma visita não foi feita",
+    novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario: 120 })) },
+  });
+  const discount = (descontoValor: number) =>
+    outcome(
+      ask("PUT", `/pedidos/${pedido.id}`, { pedido: { descontoValor }, updateMask: { paths: ["descontoValor"] } }),
+    );
+  expect([await discount(50), await discount(60)]).toEqual([expect.stringContaining("NOTA_VALIDA"), "done"]);
+});
+
 it("asks nobody to give back again what the balance of a contract has given back", async () => {
   const { context, pedido, sell } = await soldHours();
   await sell("contract-month");

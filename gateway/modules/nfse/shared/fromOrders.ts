@@ -303,9 +303,10 @@ export async function issueFromOrders(
 const servicesOf = (items: readonly ServicoItemJson[]): string =>
   JSON.stringify(items.map(({ id: _, ...item }) => item));
 const amountsOf = (items: readonly ServicoItemJson[]): string =>
-  JSON.stringify(
-    items.map((item) => [item.quantidade, item.valorUnitario, item.descontoIncondicional ?? 0].join()).sort(),
-  );
+  items
+    .map((item) => lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional))
+    .sort((a, b) => a - b)
+    .join();
 
 /** The sales of a note and the price of their services, if that differs from the note's. */
 export function otherwiseSold(context: Context, note: NfseJson): { sales: PedidoJson[]; total: number } | undefined {
