@@ -29,13 +29,22 @@ import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
 import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
-import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
+import {
+  changeOrder,
+  demandOpen,
+  orderedNow,
+  orders,
+  personOf,
+  permittedTypes,
+  readOrder,
+  withEvent,
+} from "./shared/orders.ts";
 import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { letOff } from "./offPrices.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
-import { handedOverAt } from "./shared/stages.ts";
+import { handedOverAt, isOver } from "./shared/stages.ts";
 
 /** Goods that a count had found before their sale was cancelled are not in stock twice. */
 function cancelBesideCounts(context: Context, order: PedidoJson, reason: string, countedBefore?: boolean): PedidoJson {
@@ -274,6 +283,7 @@ rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note
 
 rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
   const stored = readOrder(context, id, "altera");
+  if (isOver(stored)) demandOpen(stored);
   if (!stored.dataHoraEntrega && !stored.servicos?.length && isWholeBack(context, stored))
     throw invalid("Tudo o que foi vendido já foi devolvido: não há o que entregar.");
   const jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);

@@ -22,6 +22,7 @@ import { keptOf } from "../nfe/shared/kept.ts";
 import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { changeOrder, readOrder } from "./shared/orders.ts";
@@ -107,7 +108,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
       .map((text) => `\n${text}`)
       .join("");
   const warranty = [
-    ...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
+    ...(keptOf(context, order).produtos ?? []).map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
     ...servicos.map((line) => ({ ...line, name: `${line.servicoNome}${unitOf({ observacao: line.observacao })}` })),
   ]
     .map(({ name, ...line }) => ({
@@ -197,22 +198,35 @@ const PRINTED = "gateway.PrintedSale";
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 const ONE_PAPER = 10 * 60_000;
 
+/** What a paper is for: the sale, what the customer has left for repair, or what the store room hands out. */
+type Purpose = "sale" | "receipt" | "fetching";
+
 /**
  * Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched, or came back.
- * `receipt`: the paper is for what the customer has left.
  */
-export function copyText(context: Context, order: PedidoJson, receipt = false): string {
-  const { id: orderId = "", situacao, produtos, dataHoraEntrega } = order;
-  if (!receipt && (situacao !== "FECHADO" || !produtos?.length)) return "";
+export function copyText(context: Context, order: PedidoJson, purpose: Purpose = "sale"): string {
+  const { id = "", situacao, produtos, dataHoraEntrega, dataHoraFechamento = "" } = order;
+  const isSold = situacao === "FECHADO";
+  if (purpose === "sale" && !(isSold && produtos?.length)) return "";
   const { store, orgId, caller } = context;
-  const id = receipt ? `${orderId}/recebimento` : orderId;
   const { id: userId = "", name = "" } = caller.user ?? {};
-  const before = store.get(PRINTED, orgId, id)?.data as { at: string; by: string; userId?: string } | undefined;
-  if (!before) store.put(PRINTED, orgId, { id, data: { at: new Date().toISOString(), by: name, userId } });
-  const isOther = before && (before.userId !== userId || Date.now() - Date.parse(before.at) > ONE_PAPER);
+  const printed = (key: string) =>
+    store.get(PRINTED, orgId, key)?.data as { at: string; by: string; userId?: string } | undefined;
+  const keys = { sale: id, receipt: `${id}/recebimento`, fetching: `${id}/retirada` };
+  const own = printed(keys[purpose]);
+  if (!own) store.put(PRINTED, orgId, { id: keys[purpose], data: { at: new Date().toISOString(), by: name, userId } });
+  // The list by which goods were made ready is no second paper for whoever pays afterwards.
+  const other = purpose === "receipt" ? undefined : printed(purpose === "sale" ? keys.fetching : keys.sale);
+  const before = own ?? (other && other.at >= dataHoraFechamento ? other : undefined);
+  const isLater = (moment: string) => Date.now() - Date.parse(moment) > ONE_PAPER;
+  const isOther = before && (before.userId !== userId || isLater(before.at));
+  // What nobody was to fetch later was mostly taken along.
+  const isLate = purpose !== "receipt" && isSold && isLater(dataHoraFechamento);
+  const isGone = isLate && !before && !dataHoraEntrega && !isAwaited(context, order);
   const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
   return [
     isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,
+    isGone && `Venda de ${when(dataHoraFechamento)}, sem entrega combinada`,
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
     returnedText(context, order),
   ]
@@ -250,13 +264,13 @@ rule(
       composition: mostraComposicao || mostraMedidas || measures,
       images: incluirImagens,
     };
-    const isReceipt = modulo === "os_recebimento";
-    const isForGoods = isReceipt || modulo!.startsWith("pedido_impressao");
+    const isForGoods = modulo!.startsWith("pedido_impressao");
+    const purpose = modulo === "os_recebimento" ? "receipt" : fetching ? "fetching" : isForGoods ? "sale" : undefined;
     const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       if (fetching) noteSeen(context, order);
-      const copia = isForGoods ? copyText(context, order, isReceipt) : "";
+      const copia = purpose ? copyText(context, order, purpose) : "";
       return { ...printData(context, fetching ? keptOf(context, order) : order, parts, index), copia };
     });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".

@@ -122,8 +122,23 @@ it("goods of an order whose list for the store room was printed have been seen, 
   });
   await shop.call(ana, "POST", "/pedidos/print", { ids: [pedido.id], modelo: "OsRequisicaoPecas" });
   expect(orders(ana).get(pedido.id!).totalVisto?.pediu).toBe(689);
-  expect(copyText(ana, pedido, true)).toBe("");
-  expect(copyText(new Context(shop.store, { orgId: "loja" }), pedido, true)).toMatch("Outra via");
+  const other = new Context(shop.store, { orgId: "loja" });
+  expect(copyText(other, pedido, "fetching")).toMatch("Outra via");
+  expect(copyText(ana, pedido, "receipt")).toBe("");
+  expect(copyText(other, pedido, "receipt")).toMatch("Outra via");
+});
+
+it("the first paper for goods that were paid long ago, and that nobody was to fetch, says so", () => {
+  const dataHoraFechamento = new Date(Date.now() - 86_400_000).toISOString();
+  const sold: PedidoJson = {
+    id: "gone",
+    situacao: "FECHADO",
+    dataHoraFechamento,
+    produtos: [{ id: "a", nome: "Telha" }],
+  };
+  const previsaoEntrega = new Date().toISOString();
+  expect(copyText(ana, { ...sold, id: "later", previsaoEntrega }, "fetching")).toBe("");
+  expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada$/);
 });
 
 it("whoever hands out goods for a paper reads that there is another one, and that they were fetched", async () => {
