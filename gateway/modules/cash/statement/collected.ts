@@ -145,6 +145,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   if (isSent(line, open)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   const isOperator = isFromOperator(line, open);
+  if (!isOperator && namesSomebody(context, line.descricao)) return [];
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const nearest = (some: readonly Invoice[][]) =>
     some
