@@ -13,6 +13,7 @@ import { releasedLines, soldLines } from "../../../src/modules/orders/shared/lim
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
+import { listedAt } from "./printing.rules.ts";
 import { machineName } from "./shared/machines.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -33,6 +34,8 @@ const DAYS = 7;
 const MOST_DAYS = 90;
 /** Nor by somebody who is only a typed name. */
 const FEW_DAYS = 30;
+/** So long after their list for the store room goods may still be in the house. */
+const LISTED_DAYS = 14;
 const TOLD = "gateway.OpenSales";
 
 interface Told {
@@ -86,16 +89,19 @@ const isGone = (context: Context, order: PedidoJson): boolean => {
 const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
 
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
-function dueFrom(order: PedidoJson, ordered: string): string {
+function dueFrom(context: Context, order: PedidoJson, ordered: string): string {
   const { previsaoEntrega = "", primeiraEntrega, rentCar, pessoa } = order;
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
-  const after = (days: number) => startOf(addDays(dayOf(ordered), days));
+  const after = (days: number, moment = ordered) => startOf(addDays(dayOf(moment), days));
   const earliest = isRepair(order) ? after(REPAIR_DAYS) : ordered;
   const latest = after(pessoa?.id ? MOST_DAYS : FEW_DAYS);
   // Nobody has ordered it for later.
   if (!pessoa?.nome) return earliest;
-  return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
+  const listed = listedAt(context, order);
+  const days = [previsaoEntrega, latest, ...(listed ? [after(LISTED_DAYS, listed)] : [])];
+  const [promised] = days.toSorted();
+  return promised! > earliest ? promised! : earliest;
 }
 
 /** When something was entered: the bill of a table goes on for as long as somebody adds to it, and an item may take the place of another. */
@@ -151,7 +157,7 @@ export function tellOpenSales(context: Context): void {
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
-    const ripe = enteredAt(order).filter((moment) => dueFrom(order, moment) < until);
+    const ripe = enteredAt(order).filter((moment) => dueFrom(context, order, moment) < until);
     if (!ripe.length || missing <= 0 || !isGone(context, order)) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = { newest, missing };

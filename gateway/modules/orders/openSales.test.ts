@@ -10,6 +10,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { copyText } from "./printing.rules.ts";
 import { tellOpenSales } from "./openSales.rules.ts";
 
 let shop: TestCompanies;
@@ -257,4 +258,20 @@ it("goods that leave with a document of another kind are told as well, and a con
   vi.setSystemTime(start + 15 * 86_400_000);
   tellOpenSales(boss);
   expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 2 vendas, R\$\s1\.378,00$/m);
+});
+
+it("a day that is promised counts no more once the store room may have handed out the goods", async () => {
+  const start = Date.UTC(2028, 10, 1, 15);
+  const day = (number: number) => new Date(start + number * 86_400_000);
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  tellOpenSales(boss);
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const order = { produtos, pessoa: { nome: "Rita" }, previsaoEntrega: day(29).toISOString() };
+  for (const isListed of [false, true]) {
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(shop.as("bruno"), "POST", "/pedidos", { pedido: order });
+    if (isListed) copyText(shop.as("bruno"), pedido, "fetching");
+  }
+  vi.setSystemTime(day(23));
+  tellOpenSales(boss);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 1 venda, R\$\s689,00$/m);
 });

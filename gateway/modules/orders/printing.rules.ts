@@ -195,6 +195,18 @@ function returnedText(context: Context, order: PedidoJson): string {
 }
 
 const PRINTED = "gateway.PrintedSale";
+interface Paper {
+  at: string;
+  by: string;
+  userId?: string;
+}
+const paperOf = ({ store, orgId }: Context, key: string) => store.get(PRINTED, orgId, key)?.data as Paper | undefined;
+const fetchingKey = (id = "") => `${id}/retirada`;
+
+/** When the list was printed for which the store room hands out the goods. */
+export const listedAt = (context: Context, { id }: PedidoJson): string | undefined =>
+  paperOf(context, fetchingKey(id))?.at;
+
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 const ONE_PAPER = 10 * 60_000;
 
@@ -210,13 +222,11 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
   if (purpose === "sale" && !(isSold && produtos?.length)) return "";
   const { store, orgId, caller } = context;
   const { id: userId = "", name = "" } = caller.user ?? {};
-  const printed = (key: string) =>
-    store.get(PRINTED, orgId, key)?.data as { at: string; by: string; userId?: string } | undefined;
-  const keys = { sale: id, receipt: `${id}/recebimento`, fetching: `${id}/retirada` };
-  const own = printed(keys[purpose]);
+  const keys = { sale: id, receipt: `${id}/recebimento`, fetching: fetchingKey(id) };
+  const own = paperOf(context, keys[purpose]);
   if (!own) store.put(PRINTED, orgId, { id: keys[purpose], data: { at: new Date().toISOString(), by: name, userId } });
   // The list by which goods were made ready is no second paper for whoever pays afterwards.
-  const other = purpose === "receipt" ? undefined : printed(purpose === "sale" ? keys.fetching : keys.sale);
+  const other = purpose === "receipt" ? undefined : paperOf(context, purpose === "sale" ? keys.fetching : keys.sale);
   const before = own ?? (other && other.at >= dataHoraFechamento ? other : undefined);
   const isLater = (moment: string) => Date.now() - Date.parse(moment) > ONE_PAPER;
   const isOther = before && (before.userId !== userId || isLater(before.at));
