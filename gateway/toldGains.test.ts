@@ -525,6 +525,15 @@ it("quarters of small services that are paid in cash stand in the word of the we
   expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos do que por serviços inteiros, em dinheiro hoje"]);
 });
 
+it("dear goods that somebody writes into the notes of a paid sale stand in the word of the week, once", async () => {
+  const ruth = hire("Ruth");
+  boss.records(ProdutoSchema).create({ nome: "Cartão", un: "UN", valorUnitario: 5, situacao: "ATIVO" }, "card");
+  const id = await sell(ruth, { produtos: [{ produtoId: "card", quantidade: 1 }] });
+  for (const pedido of [{ obs: "Entregar também 1 Moedor" }, { dataHoraEntrega: new Date().toISOString() }])
+    await post(ruth, `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }, "PUT");
+  expect(toldOf("Ruth")).toEqual(["Ruth: R$ 684,00 em itens citados só nas observações de vendas hoje"]);
+});
+
 it("what is paid without money stands in the word of the day", async () => {
   const olga = hire("Olga", "cashier");
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };

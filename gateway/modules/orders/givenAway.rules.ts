@@ -114,21 +114,19 @@ function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson
   return context.users.find(written?.userId ?? "");
 }
 
+/** `before` is missing when the sale closes. */
+function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): void {
+  const named = namedInNotes(context, order, before);
+  const of = "em itens citados só nas observações de vendas";
+  if (named > 0) tellQuietly(context, order, inNotes, of, named, writerOfNotes(context, order));
+}
+
 function tellOfWeek(context: Context, order: PedidoJson): void {
   const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
   const ofParts = "a menos do que por serviços inteiros, em dinheiro";
   tellQuietly(context, order, inParts, ofParts, cutSmallWork(context, order));
-  const named = namedInNotes(context, order);
-  if (named > 0)
-    tellQuietly(
-      context,
-      order,
-      inNotes,
-      "em itens citados só nas observações de vendas",
-      named,
-      writerOfNotes(context, order),
-    );
+  tellNotes(context, order);
 }
 
 const MOST_OF_REASON = 60;
@@ -148,6 +146,7 @@ joinSales("givenAway", {
       : { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
+    if (before.situacao === "FECHADO" && isSold) tellNotes(context, order, before);
     if (!isEnded) return { ...order, totalVisto };
     const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
     const off = isSold ? offPrices(context, order) : 0;

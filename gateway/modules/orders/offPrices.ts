@@ -203,16 +203,22 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
   });
 }
 
+const notesOf = ({ obs, customerPurchase = {}, servicos = [] }: PedidoJson): string => {
+  const { commitmentNumber, contractNumber, orderNumber } = customerPurchase;
+  const ofServices = servicos.flatMap((line) => [line.obs, line.observacao]);
+  return [obs, commitmentNumber, contractNumber, orderNumber, ...ofServices].filter(Boolean).join("; ");
+};
+
 /**
- * What the notes on a sale and on its services name that is dearer than all in it. They may as well speak of another purchase, and
- * those of a repair speak of the customer's machine.
+ * What the notes on a sale and on its services name that is dearer than all in it, and didn't before. They may as well speak of another
+ * purchase, and those of a repair speak of the customer's machine.
  */
-export function namedInNotes(context: Context, order: PedidoJson): Cents {
-  if (machineName(order.os)) return 0;
-  const notes = [order.obs, ...(order.servicos ?? []).flatMap(({ obs, observacao }) => [obs, observacao])];
-  const text = notes.filter(Boolean).join("; ");
+export function namedInNotes(context: Context, order: PedidoJson, before?: PedidoJson): Cents {
+  const text = notesOf(order);
+  if (!text || machineName(order.os) || (before && notesOf(before) === text)) return 0;
   const dearest = Math.max(0, ...soldLines(order).map((line) => Number(line.valorUnitarioOriginal ?? 0)));
-  return text ? toCents(pricesNamedIn(context, [text], true)(text)) - toCents(dearest) : 0;
+  const named = toCents(pricesNamedIn(context, [text], true)(text)) - toCents(dearest);
+  return Math.max(0, named - (before ? namedInNotes(context, before) : 0));
 }
 
 /** Coupons that were typed at the till. One of the online store came with its cart, for what it gave there. */
