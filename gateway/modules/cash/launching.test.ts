@@ -662,3 +662,12 @@ it("who pays two months in one transfer, without the fine of the late one, pays 
   expect(await launched(bank, 3960, "SIM")).toBe("done");
   expect([isPaid(late), titles(ana).get(next).valorAberto]).toEqual([true, 39.6]);
 });
+
+it("who has paid his boleto and sends as much once more has credit, also where the bank shortens his name", async () => {
+  const bank = makeBank();
+  const debt = owe("rec", "Condomínio Edifício Pedra Azul", 1983);
+  bookPayment(ana, debt, { id: newId(), situacao: "EFETIVADO", valor: 1983, caixaId: bank.caixaId });
+  await bank.says([0, 1983, "LIQ COBRANCA"]);
+  await bank.says([0, 1983, "PIX RECEBIDO COND EDIF PEDRA AZUL"]);
+  expect(await launched(bank, 1983)).toMatch(/Pedra Azul.*crédito/);
+});

@@ -135,10 +135,13 @@ export function isOtherIn(text: string, person: string): boolean {
   return name.length > 1 && toldOf(words, name) < 2 && /^[a-z]+$/.test(next);
 }
 
-/** Banks shorten names, so the first word has to do. */
+/** Banks cut names off, so the first word has to do; where that is shortened too, as in "COND EDIF", the next ones have to follow. */
 export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
-  return name.length > 2 && !BANKS_WORDS.test(name) && wordsOf(text).some((word) => word.startsWith(name));
+  if (name.length < 3 || BANKS_WORDS.test(name)) return false;
+  const words = wordsOf(text);
+  const isShortened = words.some((word) => isTold(word, name)) && toldOf(words, wordsOf(person)) >= 2;
+  return isShortened || words.some((word) => word.startsWith(name));
 }
 
 /** Whether the text is what banks call the bill of a card, and not a purchase with one, or what it costs. */

@@ -26,7 +26,8 @@ import { takeBack } from "./takingBack.ts";
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const { valor = 0 } = line;
   if (valor <= 0) return undefined;
-  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS, 0);
+  // A boleto of the same day is credited after a Pix.
+  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS, TWIN_DAYS);
   return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
 }
 
