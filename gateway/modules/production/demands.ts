@@ -11,7 +11,8 @@ import type {
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
@@ -191,26 +192,53 @@ export function demandNotSent(
   }
 }
 
-const freed = defineEvent({
+const changed = defineEvent({
   key: "producao.ordem.sem_pedido",
-  name: "Produção sem pedido",
-  description: "Um pedido que esperava por uma ordem de produção foi cancelado ou diminuiu",
+  name: "Pedidos em produção que mudaram",
+  description: "Um pedido que espera por uma ordem de produção foi cancelado, diminuiu ou mudou de dia",
   group: "estoque",
   permission: "producao.ordem.altera",
   hasGroups: true,
 });
 
-/** The order goes on as planned: whoever produces decides whether it is made for stock. */
-function tellFreed(context: Context, order: ProductionOrderJson, sale: PedidoJson, quantity: number): void {
-  const { productName, productUnit = "", plannedQuantity, number, status } = order;
-  const unit = (amount: number | undefined) => `${quantityText(amount)} ${productUnit}`.trim();
+const amountIn = ({ productUnit = "" }: ProductionOrderJson, amount: number | undefined) =>
+  `${quantityText(amount)} ${productUnit}`.trim();
+
+const tell = (context: Context, order: ProductionOrderJson, quantity: number, what: string, body: string) =>
   notify(context, {
-    event: freed,
-    title: `Ordem de produção ${number}: ${unit(quantity)} de ${productName} sem pedido`,
-    body: `${documentLabel(sale)} ${isWaiting(sale) ? "diminuiu" : "foi cancelado"}. A ordem ${status === PENDING ? "ainda prevê" : "está em produção, com"} ${unit(plannedQuantity)}.`,
+    event: changed,
+    title: `Ordem de produção ${order.number}: ${amountIn(order, quantity)} de ${order.productName} ${what}`,
+    body,
     actionUrl: `/ordens-producao?id=${order.id}`,
     priority: "PRIORITY_HIGH",
   });
+
+/** The order goes on as planned: whoever produces decides whether it is made for stock. */
+function tellFreed(context: Context, order: ProductionOrderJson, sale: PedidoJson, quantity: number): void {
+  const { plannedQuantity, status } = order;
+  const body = `${documentLabel(sale)} ${isWaiting(sale) ? "diminuiu" : "foi cancelado"}. A ordem ${status === PENDING ? "ainda prevê" : "está em produção, com"} ${amountIn(order, plannedQuantity)}.`;
+  tell(context, order, quantity, "sem pedido", body);
+}
+
+/** The first day for which something is wanted. */
+const firstDay = (demands: readonly DemandJson[] = []): Day | undefined =>
+  demands.flatMap(({ deliveryDate }) => (deliveryDate ? dayOf(deliveryDate) : [])).toSorted()[0];
+
+/** An order that was planned for the first of its sales goes on being so, and none is planned for later than a sale that was moved. */
+function expectedFor({ expectedDate, demands }: ProductionOrderJson, now: readonly DemandJson[]): string | undefined {
+  const [planned, first] = [expectedDate && dayOf(expectedDate), firstDay(now)];
+  return planned && first && (planned === firstDay(demands) || planned > first) ? startOf(first) : expectedDate;
+}
+
+/** What is wanted on another day now is baked too early, or too late, by whoever goes by his order. */
+function tellMoved(context: Context, order: ProductionOrderJson, sale: PedidoJson, now: readonly DemandJson[]): void {
+  for (const demand of now) {
+    const former = order.demands?.find(({ id }) => id === demand.id)?.deliveryDate;
+    const [from, to] = [former, demand.deliveryDate].map((date) => date && dayOf(date));
+    const open = openQuantity(demand);
+    if (from && to && from !== to && open > 0)
+      tell(context, order, open, `para ${dayText(to)}`, `${documentLabel(sale)} era para ${dayText(from)}.`);
+  }
 }
 
 /** Releases demands of a sale that was cancelled or reduced. */
@@ -233,7 +261,7 @@ export function followSale(context: Context, sale: PedidoJson): void {
         Math.min(demand.quantity ?? 0, isSame ? exactQuantity(item!.quantity - others) : 0),
       );
       if (quantity <= 0) return [];
-      const facts = { customerName: sale.pessoa?.nome, deliveryDate: sale.previsaoEntrega };
+      const facts = { customerName: sale.pessoa?.nome, deliveryDate: wantedFor(sale) };
       const isUnchanged =
         quantity === demand.quantity &&
         facts.customerName === demand.customerName &&
@@ -246,8 +274,10 @@ export function followSale(context: Context, sale: PedidoJson): void {
     const wanted = (list: readonly DemandJson[] = []) =>
       list.reduce((sum, { saleOrderId, quantity = 0 }) => sum + (saleOrderId === sale.id ? quantity : 0), 0);
     const less = exactQuantity(wanted(order.demands) - wanted(demands));
-    storeProductionOrder(context, { ...order, demands }, { version: false });
+    const expectedDate = expectedFor(order, demands);
+    storeProductionOrder(context, { ...order, demands, expectedDate }, { version: false });
     if (less > 0) tellFreed(context, order, sale, less);
+    tellMoved(context, order, sale, demands);
   }
 }
 

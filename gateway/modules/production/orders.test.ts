@@ -203,6 +203,23 @@ it("keeps what the floor has reported when the office saves an old form", async 
   ]);
 });
 
+it("is planned for the new day of the sale that it is made for, and says so", async () => {
+  const [sale, other] = [sell("Ana", 3, 15), sell("Rui", 2, 18)];
+  const day = (date: number) => `2030-01-${date}T03:00:00.000Z`;
+  await make({ productId: jam.id, plannedQuantity: 5, expectedDate: day(15) });
+  await step("demands", { demands: [demandOf(sale, 3), demandOf(other, 2)] });
+  const planned = async (date: number) => {
+    changeOrder(shop, sale.id!, (stored) => ({ ...stored, previsaoEntrega: `2030-01-${date}T12:00:00Z` }));
+    return (await read()).expectedDate;
+  };
+  expect([await planned(12), await planned(25)]).toEqual([day(12), day(18)]);
+  const told = shop.records(NotificationSchema).list({ match: { actionUrl: `/ordens-producao?id=${order.id}` } });
+  expect(told.map(({ title }) => title!.split(": ")[1]).toSorted()).toEqual([
+    "3 UN de Geleia para 12/01/2030",
+    "3 UN de Geleia para 25/01/2030",
+  ]);
+});
+
 it("promises nothing twice, and lets go what a sale no longer wants", async () => {
   const sale = sell("Eva", 10, 15);
   await make({ productId: jam.id, plannedQuantity: 6 });
