@@ -368,8 +368,14 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!payer.id && !payer.nome && !payer.telefone && !guestMail) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
-  const items = gone.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
-  const news = former ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
+  const named = (lines: readonly SoldLine[]) =>
+    lines.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
+  const [items, kept] = [named(gone), soldLines(order)];
+  const left = kept.length > MOST_NAMED ? "" : named(kept);
+  // Who has asked for something else reads that it is there.
+  const news = former
+    ? "agora está em nome de outra pessoa"
+    : `não tem mais: ${items}${left && `. Agora tem: ${left}`}`;
   const newsOf = (company: string) => ({
     subject: `Seu pedido em ${company} mudou`,
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
@@ -392,6 +398,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     isUsual: true,
   });
 }
+
+/** A longer list of what is left would hide what has gone. */
+const MOST_NAMED = 10;
 
 const MOST_LETTERS = 30;
 /** An item's name in the register. A typed one could be any sentence. */
