@@ -7,6 +7,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { givesChange, isCard, isOnCredit, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -147,9 +148,26 @@ export function wayText(way: Way): string {
   return `Devolva ${amount} por ${way.name && !isOnCredit(way.tipoPagamento) ? way.name : "Pix ou transferência"}.`;
 }
 
-/** Lowers what the acquirer owes, with his fee in proportion. Answers how much of the sale he had paid already. */
-function lowerCardTitles(context: Context, { owedBy }: Way, amount: Cents, reason: string): Cents {
-  const open = owedBy.filter(({ situacao, pagamentos = [] }) => situacao === "PENDENTE" && !pagamentos.some(isBooked));
+/** The account into which the acquirer has paid last. */
+function payoutAccount(context: Context, { owedBy: [title], tipoPagamento }: Way): string | undefined {
+  if (!title) return undefined;
+  const [paid] = titles(context).list({
+    match: { tipoPagamento, pessoaNome: title.pessoaNome, situacao: "QUITADO" },
+    orderBy: [{ fieldName: "vencimento", direction: "DESC" }],
+    limit: 1,
+  });
+  return paid?.pagamentos?.findLast((one) => isBooked(one) && one.caixaId)?.caixaId;
+}
+
+/**
+ * Lowers what the acquirer owes, with his fee in proportion. Answers how much of the sale he had paid already. What is due has come whole, though the
+ * bank's statement may not have been read since: he takes the refund from a later payout.
+ */
+function lowerCardTitles(context: Context, { owedBy }: Way, amount: Cents, reason: string, account?: string): Cents {
+  const hasCome = ({ vencimento }: ContasJson) => account && vencimento && dayOf(vencimento) <= today();
+  const open = owedBy.filter(
+    (title) => title.situacao === "PENDENTE" && !title.pagamentos?.some(isBooked) && !hasCome(title),
+  );
   const sold = open.map(({ valor, valorVendido }) => toCents(valorVendido ?? valor));
   const whole = addCents(sold);
   const shares = share(Math.min(amount, whole), sold.map(fromCents));
@@ -176,7 +194,8 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
   const reason = `Devolução nº ${record.numero}`;
   if (way.isElsewhere) return { pagamentoId: way.id, valor: fromCents(way.back) };
   if (way.chargeId) refundCharge(context, way.chargeId, way.back, reason);
-  const settled = way.owedBy.length ? lowerCardTitles(context, way, way.back, reason) : way.back;
+  const payouts = payoutAccount(context, way);
+  const settled = way.owedBy.length ? lowerCardTitles(context, way, way.back, reason, payouts) : way.back;
   // What an acquirer has paid lies in the account into which he paid it.
   const [paidOut] = settled
     ? way.owedBy.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && one.caixaId))
@@ -197,7 +216,7 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
   const parts = [
     // The acquirer's titles say that it is not earned any more.
     { account: way.movement?.caixa, amount: way.back - settled, key: "a-receber", aReceber: true },
-    { account: paidOut?.caixaId ?? way.movement?.caixa, amount: settled, key: "pago", aReceber: false },
+    { account: paidOut?.caixaId ?? payouts ?? way.movement?.caixa, amount: settled, key: "pago", aReceber: false },
   ].filter(({ amount }) => amount > 0);
   const [first] = parts.map(({ key, amount, ...part }) =>
     postMovement(context, { ...posting, ...part, amount: -amount, key: `${record.id}:${way.id}:${key}` }),

@@ -19,7 +19,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
-import { today } from "../../../src/core/money/days.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { newId } from "../../core/records.ts";
@@ -32,7 +32,7 @@ import { settled } from "../titles/shared/debt.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import { readSource } from "../reports/shared/sources.ts";
 import { returns, takenBack } from "./shared/returns.ts";
-import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
+import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
 
 beforeAll(async () => {
   await openShop();
@@ -502,6 +502,22 @@ it.each([
   ]);
   expect(moneyFaults(ana)).toEqual([]);
   for (const { id: rest } of owedBy()) bookPayment(ana, rest!, { caixaId: bank });
+});
+
+it("a refund by card is taken from a later payout once its sale was due, though nobody has read the bank's statement since", async () => {
+  const { id: caixaId = "" } = ana.records(CaixaSchema).create({ nome: "Banco dos cartões" });
+  const sellByCard = async () => {
+    const id = await sell(3, 100, { payments: [{ formaPagamentoId: "card", valorPago: 300 }] });
+    return { id, title: titles(ana).first({ match: { numDocumento: `${order(id).numero}/1` } })! };
+  };
+  bookPayment(ana, (await sellByCard()).title.id!, { caixaId, valor: 291 });
+  const { id, title } = await sellByCard();
+  keepTitle(ana, { ...title, vencimento: startOf(today()) }, title);
+  await back(id, 1, "asPaid");
+  expect(titles(ana).get(title.id!).valor).toBe(291);
+  expect(ana.records(MovimentoCaixaSchema).sum("valor", { match: { caixa: caixaId } })).toBe(191);
+  bookPayment(ana, title.id!, { caixaId });
+  expect(moneyFaults(ana)).toEqual([]);
 });
 
 it("gives nothing back for what the holder of a card has contested, since his bank did", async () => {
