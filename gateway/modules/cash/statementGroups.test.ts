@@ -704,6 +704,21 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   },
 );
 
+it("a card company pays debit and credit of a day in lines of their own", async () => {
+  const bank = makeBank();
+  const sales = [60, 41.5, 200, 133.7].map((valor, place) => {
+    const tipoPagamento = place < 2 ? "CARTAO DEBITO" : "CARTAO CREDITO";
+    return { tipoPagamento, pessoaNome: "Cielo", descricao: "Venda", key: newId(), valor, vencimento: startOf(ago(1)) };
+  });
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  await bank.says([1, 101.5, "CIELO DEBITO"], [1, 333.7, "CIELO CREDITO"]);
+  for (const { id, valor } of await bank.lines("PENDENTE")) {
+    expect(await bank.launches(id)).toContain(`${formataDinheiro(valor)} em aberto em 2 contas.`);
+    expect(await bank.launches(id, "SIM")).toBe("done");
+  }
+  expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));
+});
+
 it.each([100, 98.5])("finds the sales of which a card company has taken a refund, as %d", async (taken) => {
   const bank = makeBank();
   const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Cielo", descricao: "Venda" };

@@ -71,17 +71,21 @@ function owedByCards(
     isOperators(title!),
   );
   const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
-  if (named.length) return named;
   // Vouchers have companies of their own, and debit cards days of their own.
-  if (VOUCHERS.test(text)) return owed.filter(isVoucher);
-  const cards = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
+  if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
+  const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
+  const cards = named.length ? named : others;
   const debit = /\bdeb(ito)?\b/.test(text) ? cards.filter(({ title }) => title!.tipoPagamento === "CARTAO DEBITO") : [];
   return debit.length ? debit : cards;
 }
 
+/** Debit and credit of one company come in lines of their own, or together. */
+const kindOf = ({ name = "", title }: Invoice): string => `${name} ${title!.tipoPagamento}`;
+
 /** What card companies may pay in one line: the sales due on a day, or all that one of them owes by now. */
 function payouts(open: readonly Invoice[]): Invoice[][] {
   const keys: ((one: Invoice) => string)[] = [
+    (one) => `${dayOf(one.due!)} ${kindOf(one)}`,
     ({ due, name }) => `${dayOf(due!)} ${name}`,
     ({ due }) => dayOf(due!),
     ({ name = "" }) => name,
@@ -94,7 +98,8 @@ function payouts(open: readonly Invoice[]): Invoice[][] {
  * line, also where something older is open.
  */
 function payoutsUntil(open: readonly Invoice[], { data }: ExtratoLancamentoJson): Invoice[][] {
-  return [open, ...Map.groupBy(open, ({ name = "" }) => name).values()].flatMap((own) => {
+  const groups = [({ name = "" }: Invoice) => name, kindOf].flatMap((key) => [...Map.groupBy(open, key).values()]);
+  return [open, ...groups].flatMap((own) => {
     const days = [...Map.groupBy(own, ({ due }) => dayOf(due!)).values()];
     const last = days.filter(([one]) => dayOf(one!.due!) <= dayOf(data!));
     return [
