@@ -428,6 +428,23 @@ describe("goods that go back after their payables were renegotiated", () => {
   });
 });
 
+it("who accepts phones without their serial numbers is told so, and not of those that the note names", async () => {
+  const phone = { nome: "Celular", un: "UN", situacao: "ATIVO", hasSerialControl: true };
+  const produtoId = companies.as("shop.admin").records(ProdutoSchema).create(phone).id!;
+  const goods = { codigo: "CEL", produtoNomeNfe: "Celular", un: "UN", quantidade: 1, valorUnitario: 600 };
+  const toldOf = async (obs: string) => {
+    const { chave } = await sendNote([{ ...goods, obs }], [600]);
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+    const [item] = nfe.produtos!;
+    const produto = { ...item, produtoId };
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: nfe.id, id: item!.id, produto });
+    const accepted = await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, naturezaOperacao: "Compra" });
+    return (accepted.nfe.eventos ?? []).filter(({ codigo }) => codigo === "ESTOQUE").map(({ descricao }) => descricao);
+  };
+  expect(await toldOf("")).toEqual([expect.stringContaining("Celular: 1 UN sem número de série")]);
+  expect(await toldOf("Nº de série 356842117301015")).toEqual([]);
+});
+
 it("what the company uses itself leaves stock as little with its return as it had entered it", async () => {
   const products = companies.as("shop.admin").records(ProdutoSchema);
   const produtoId = products.create({ nome: "Sabão", un: "CX", situacao: "ATIVO" }).id!;

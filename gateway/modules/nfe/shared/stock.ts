@@ -4,6 +4,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { isChargedApart } from "../../../../src/modules/nfe/shared/codes.ts";
@@ -219,6 +220,16 @@ function entersAt(context: Context, note: NfeJson): string | undefined {
   return typed && new Date(Math.max(Date.parse(typed), ...out)).toISOString();
 }
 
+/** Units that came without the serial numbers under which they are sold: a sale asks only for those that it finds. */
+function unnumbered(context: Context, lines: readonly StockLine[]): string[] {
+  const products = context.records(ProdutoSchema);
+  return lines.flatMap((line) => {
+    const product = products.find(productIdOf(line));
+    if (!product?.hasSerialControl || line.serial || line.quantidade <= 0) return [];
+    return `${product.nome}: ${quantityText(line.quantidade)} ${product.un} sem número de série. Informe cada um no produto, em "Estoque", antes de vender.`;
+  });
+}
+
 /**
  * Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. `said`: his answers to
  * the questions so far, in their order.
@@ -246,5 +257,5 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     told.push(...rest.told);
   }
   postLines(context, note, entering, entersAt(context, note));
-  return told;
+  return [...told, ...unnumbered(context, entering)];
 }
