@@ -244,7 +244,16 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
     await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
     await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
   }
-  expect(toldOf("comprou o que estava em", "fausto")).toEqual([expect.stringMatching("Cliente dele")]);
+  // So does whoever has looked at a machine that another one repairs, and not at the next car of the same owner.
+  const pessoa = { id: people.create({ name: "Frota" }).id };
+  const repair = (numeroSerie: string, { id }: PersonJson) => ({
+    ...{ tipo: "os", os: { numeroSerie }, pessoa, vendedor: { id } },
+  });
+  await post(boss, "/pedidos", { pedido: { produtos, ...repair("ABC-1D23", his!) } });
+  for (const plate of ["XYZ9W87", "abc1d23"]) await sell(boss, repair(plate, own!));
+  expect(toldOf("comprou o que estava em", "fausto")).toEqual(
+    ["Cliente dele", "Frota"].map((name) => expect.stringMatching(name)),
+  );
 
   for (let number = 0; number < 5; number++) {
     const { id } = people.create({ name: `Vazio ${number}`, contacts: [{ phone: `3198888000${number}` }] });
@@ -1004,8 +1013,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const start = Date.now() + 120 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await tellWeek(boss);
-  hire("Gina", "cashier");
-  hire("Hugo", "cashier");
+  hire("Gina");
+  hire("Hugo");
+  const forbid = allow("vendas.os.cria", "vendas.os.altera");
   vi.setSystemTime(start + 86_400_000);
   const buy = (by: string) => sell(shop.as(by), { produtos: [{ produtoId: "grinder", quantidade: 6 }] });
   for (let sale = 0; sale < 6; sale++) await buy("hugo");
@@ -1022,7 +1032,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const sellLess = async () => {
     for (let sale = 0; sale < 8; sale++) {
       const items = [{ produtoId: "grinder", quantidade: 1 }, ...produtos];
-      const order = { produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
+      const order = { tipo: sale % 2 ? "os" : "ped", produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
       const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
       await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
       const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
@@ -1055,4 +1065,5 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   expect(await wordAfter(16)).toBeUndefined();
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
+  forbid();
 });

@@ -2,8 +2,7 @@
  * Whoever shows a repair's order takes the machine home: where it comes to stand in another customer's name, the one who has left
  * it hears of that. If there is no address that is surely his, whoever releases refunds does.
  */
-import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { plateOf } from "../../../src/core/format/text.ts";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -11,7 +10,7 @@ import { tellCustomer } from "../people/shared/customerNews.ts";
 import { tellOtherName } from "./otherNames.ts";
 import { hasJustNamed } from "./postings.rules.ts";
 import { joinSales } from "./shared/joining.ts";
-import { machineName } from "./shared/machines.ts";
+import { machineName, numbersOf } from "./shared/machines.ts";
 import { formerBuyer, isSameBuyer, orders } from "./shared/orders.ts";
 
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
@@ -27,10 +26,6 @@ function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!isTold)
     tellOtherName(context, `${label}, de ${former.nome || former.telefone} para ${order.pessoa?.nome || "ninguém"}`);
 }
-
-/** What tells one machine from all others. Where it has no number, people write "S/N" or "000". */
-const numbersOf = ({ numeroSerie, chassi }: OrdemServicoJson = {}): string[] =>
-  [numeroSerie, chassi].map(plateOf).filter((number) => number.length > 3 && /[1-9]/.test(number));
 
 /** A machine that waits here for its owner stands in nobody else's order. */
 function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {

@@ -14,6 +14,7 @@ import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { tellClaimed } from "./claimedSales.ts";
 import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
+import { numbersOf } from "./shared/machines.ts";
 import { itemOf } from "./shared/lines.ts";
 import { earnerOf, isAnybody, orders, personOf, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
@@ -156,15 +157,20 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   const { pessoa = {}, vendedor } = order;
   if (!pessoa.id || isAnybody(pessoa)) return;
   const open = orders(context).list({
-    match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped"] },
+    match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) }],
   });
+  const machine = numbersOf(order.os);
   for (const offer of open) {
+    // The owner of several cars has the same done to each of them.
+    const others = machine.length ? numbersOf(offer.os) : [];
+    const isOther = others.length > 0 && !others.some((number) => machine.includes(number));
     const seller = offer.vendedor?.id ?? "";
     const worth = worthIn(offer, order);
     const isSold = (worth > 0 && 2 * worth >= worthIn(offer, offer)) || offer.totalVisto?.tirado?.[seller];
     const title = `${pessoa.nome} comprou o que estava em ${documentLabel(offer)}, que é seu`;
-    if (seller && seller !== vendedor?.id && isSold) tellLosers(context, order, [seller], title, vendedor?.nome);
+    if (seller && seller !== vendedor?.id && isSold && !isOther)
+      tellLosers(context, order, [seller], title, vendedor?.nome);
   }
 }
 

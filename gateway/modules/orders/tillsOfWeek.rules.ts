@@ -35,8 +35,11 @@ const members = [
   "warranty",
 ] as const;
 
+/** In a workshop each sale is a service order. */
+const SALES = ["ped", "os"];
+
 /** The sales that were closed between two moments, and how they were paid. */
-const soldIn = (context: Context, tipo: string, from: string, until: string) =>
+const soldIn = (context: Context, tipo: string | readonly string[], from: string, until: string) =>
   orders(context).parts(members, {
     match: { tipo, situacao: "FECHADO" },
     conditions: between("dataHoraFechamento", from, until),
@@ -170,7 +173,7 @@ joinWeek({
     const noted = notedIn(context, from, until);
     const typistOf = typistsIn(context);
     const days = new Map<string, number>();
-    for (const sale of soldIn(context, "ped", from, until)) {
+    for (const sale of soldIn(context, SALES, from, until)) {
       const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
       const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
       const number = pessoa.cpfCnpj || noted.get(sale.nfceId ?? "");
@@ -196,7 +199,7 @@ joinWeek({
       till.sold += toCents(valorTotal);
     }
     const cancelled = orders(context).parts(members, {
-      match: { tipo: "ped", situacao: "CANCELADO" },
+      match: { tipo: SALES, situacao: "CANCELADO" },
       conditions: between("createdAt", from, until),
     });
     for (const { pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
