@@ -1,4 +1,5 @@
 /** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
+import { pick } from "../../core/pick.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -19,27 +20,8 @@ import { doubtsAbout, noteAttempt, withNewDocument } from "./shared/signupTraces
 import { looksAfter } from "../../core/access/support.ts";
 
 /** Members that a user still sees of a company that is closed to him, with the reason. */
-const cardOf = ({
-  id,
-  name,
-  name2,
-  orgCodinome,
-  cpfCnpj,
-  status,
-  blockedReason,
-  signupReview,
-  groupId,
-}: OrgJson): OrgJson => ({
-  id,
-  name,
-  name2,
-  orgCodinome,
-  cpfCnpj,
-  status,
-  blockedReason,
-  signupReview,
-  groupId,
-});
+const cardOf = (org: OrgJson): OrgJson =>
+  pick(org, ["id", "name", "name2", "orgCodinome", "cpfCnpj", "status", "blockedReason", "signupReview", "groupId"]);
 
 function visibleOrgs(context: Context, onlyOwn: boolean): OrgJson[] {
   const { store, user, caller } = context;

@@ -1,4 +1,5 @@
 /** Groups of companies: their members, and the registers that they share. */
+import { pick } from "../../core/pick.ts";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
@@ -12,15 +13,8 @@ import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGro
 import { rule } from "../../core/rules.ts";
 
 /** Data of a company that the others in its group see. */
-const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
-  id,
-  name,
-  name2,
-  orgCodinome,
-  cpfCnpj,
-  status,
-  groupId,
-});
+const cardOf = (org: OrgJson): OrgJson =>
+  pick(org, ["id", "name", "name2", "orgCodinome", "cpfCnpj", "status", "groupId"]);
 
 const companiesOf = (context: Context, ids: string[]): OrgJson[] => ids.flatMap((id) => context.orgs.find(id) ?? []);
 

@@ -1,4 +1,5 @@
 /** Legal documents from draft to signature, and operations on their texts. */
+import { pick } from "../../core/pick.ts";
 import {
   LegalDocumentSchema,
   LegalDocumentService,
@@ -93,15 +94,8 @@ const inStatus = (
 ) => documents(context).update(stored.id!, { ...stored, ...more, status });
 
 /** The members that an approval covers. */
-const termsOf = ({ blocks, source, values, parties, value, startDate, endDate }: LegalDocumentJson) => ({
-  blocks,
-  source,
-  values,
-  parties,
-  value,
-  startDate,
-  endDate,
-});
+const termsOf = (document: LegalDocumentJson) =>
+  pick(document, ["blocks", "source", "values", "parties", "value", "startDate", "endDate"]);
 
 rule(method.approve, ({ id = "", shown }, context) =>
   context.transaction(() => {

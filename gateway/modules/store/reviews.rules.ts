@@ -1,4 +1,5 @@
 /** Product reviews by customers, which are published after the staff has approved them. */
+import { pick } from "../../core/pick.ts";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
@@ -123,35 +124,22 @@ rule(ReviewService.method.getReviewSummary, ({ targetType = "product", targetId 
 
 // --- The visitors' side
 
-const shown = ({
-  id,
-  avatar,
-  customerName,
-  rating,
-  createdAt,
-  variant,
-  title,
-  comment,
-  images,
-  likes,
-  dislikes,
-  reply,
-  verified,
-}: ReviewJson): StoreReviewJson => ({
-  id,
-  avatar,
-  customerName,
-  rating,
-  createdAt,
-  variant,
-  title,
-  comment,
-  images,
-  likes,
-  dislikes,
-  reply,
-  verified,
-});
+const shown = (review: ReviewJson): StoreReviewJson =>
+  pick(review, [
+    "id",
+    "avatar",
+    "customerName",
+    "rating",
+    "createdAt",
+    "variant",
+    "title",
+    "comment",
+    "images",
+    "likes",
+    "dislikes",
+    "reply",
+    "verified",
+  ]);
 
 storeRule(StoreService.method.reviews, ({ targetId = "", targetType = "product", page, pageSize }, { context }) => {
   const limit = Math.min(Number(pageSize) || 10, 50);

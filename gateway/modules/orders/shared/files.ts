@@ -1,4 +1,5 @@
 /** Files of sales documents. */
+import { pick } from "../../../core/pick.ts";
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -6,31 +7,20 @@ import { addOwnerFiles, type Owner } from "../../files/shared/ownerFiles.ts";
 
 export const ownerOf = (id: string): Owner => ({ resource: "pedidos", id, pathTable: "pedido" });
 
-export const entryOf = ({
-  id,
-  name,
-  fileName,
-  fileExtension,
-  contentType,
-  fileSize,
-  path,
-  pathTable,
-  link,
-  createdAt,
-  userName,
-}: FileJson): PedidoFileJson => ({
-  id,
-  name,
-  fileName,
-  fileExtension,
-  contentType,
-  fileSize,
-  path,
-  pathTable,
-  link,
-  createdAt,
-  userName,
-});
+export const entryOf = (file: FileJson): PedidoFileJson =>
+  pick(file, [
+    "id",
+    "name",
+    "fileName",
+    "fileExtension",
+    "contentType",
+    "fileSize",
+    "path",
+    "pathTable",
+    "link",
+    "createdAt",
+    "userName",
+  ]);
 
 /** Adds files to a document. An uploaded file may name its folder in `path`; its address is set by the file store. */
 export function withUploads(
