@@ -3,13 +3,14 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { bookPayment, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
@@ -670,4 +671,27 @@ it("who has paid his boleto and sends as much once more has credit, also where t
   await bank.says([0, 1983, "LIQ COBRANCA"]);
   await bank.says([0, 1983, "PIX RECEBIDO COND EDIF PEDRA AZUL"]);
   expect(await launched(bank, 1983)).toMatch(/Pedra Azul.*crédito/);
+});
+
+it.each([
+  [203.77, /186,40 estão em aberto .*17,37 são lançados/],
+  [160.4, /26,00 a menos deixam de ser devidos/],
+])("a bill that was planned with about the amount that the bank takes is paid by it: %s", async (amount, asked) => {
+  const bank = makeBank();
+  const planoContaId = ana
+    .records(PlanoContaSchema)
+    .create({ codigo: `6${amount}`, nome: `Luz ${amount}`, tipo: "D" }).id!;
+  const line = { key: "1", descricao: "Luz", valor: 186.4, vencimento: startOf(ago(0)), planoContaId };
+  const { id = "" } = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!;
+  await bank.says([0, -amount, "DEB AUT COPEL DIST"]);
+  const [{ id: lancamentoId }] = await bank.lines("PENDENTE");
+  const launch = (mesmoDinheiro = "") =>
+    outcome(bank.call("lancar", { lancamentoId, descricao: "Luz", planoContaId, mesmoDinheiro }));
+  expect(await launch()).toMatch(asked);
+  expect([await launch("SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, Math.round(-amount * 100)]);
+  // Next month the bank's words tell the account.
+  const next = { ...line, key: "2", vencimento: startOf(ago(-25)) };
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [next]);
+  await bank.says([-25, -190.01, "DEB AUT COPEL DIST"]);
+  expect(await launched(bank, -190.01)).toMatch(/186,40 estão em aberto/);
 });

@@ -288,7 +288,7 @@ rule(method.lancar, (request, context) =>
     let possible: readonly SameMoney[] = [];
     const look = () => {
       takeBackFormer(context, line);
-      possible = sameMoney(context, line, pessoaId);
+      possible = sameMoney(context, line, said);
     };
     if (known) context.rehearse(look);
     else look();

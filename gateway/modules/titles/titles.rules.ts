@@ -1,12 +1,6 @@
 /** Single titles: the record, its cancellation and its payments. */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
-import {
-  ContasSchema,
-  type ComprovanteJson,
-  type ContasJson,
-  type PagamentoJson,
-  type PeriodicidadeJson,
-} from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ComprovanteJson, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -47,6 +41,7 @@ import {
   cancelTitle,
   capital,
   describe,
+  isRecurring,
   keepTitle,
   methodOf,
   removeTitle,
@@ -90,9 +85,6 @@ function checkTitle(title: ContasJson): void {
   if (title.tipoMoeda && !["BRL", "USD"].includes(title.tipoMoeda))
     throw invalid("A moeda deve ser real (BRL) ou dólar (USD).", "contas.tipoMoeda");
 }
-
-export const isRecurring = (period?: PeriodicidadeJson): boolean =>
-  Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
 
 /** Creates a title, or one for each instalment; the first gets the rest of the cents, as in sales. */
 export function createTitles(context: Context, title: ContasJson): ContasJson[] {

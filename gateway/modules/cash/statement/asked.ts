@@ -23,6 +23,8 @@ export class Asked {
   readonly account: CaixaJson;
   /** Whom the user has named. */
   readonly pessoaId: string | undefined;
+  /** The account of the chart that the user has chosen. */
+  readonly planoContaId: string | undefined;
   /** The sender, as the user or else the line names him. */
   readonly sender: string;
   /** How much has come or gone. */
@@ -31,11 +33,12 @@ export class Asked {
   #due?: Counterpart[];
   #invoices?: Invoice[];
 
-  constructor(context: Context, line: ExtratoLancamentoJson, pessoaId?: string) {
+  constructor(context: Context, line: ExtratoLancamentoJson, { pessoaId, planoContaId }: Partial<Said> = {}) {
     this.context = context;
     this.line = line;
     this.account = accountOf(context, line.caixaId);
     this.pessoaId = pessoaId;
+    this.planoContaId = planoContaId;
     this.sender = (pessoaId && context.records(PersonSchema).find(pessoaId)?.name) || line.descricao || "";
     this.paid = Math.abs(toCents(line.valor));
   }

@@ -31,6 +31,8 @@ export interface Invoice {
   /** Missing for a sale that nobody has charged yet. */
   due?: string;
   owed: Cents;
+  /** Nobody asks for more once that is paid. */
+  isWhole?: boolean;
 }
 
 export function invoiceOf(title: ContasJson, day: Day): Invoice {

@@ -1,9 +1,8 @@
 /** Debts that a bank line may have paid. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
-import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { countText } from "../../../../src/core/format/numbers.ts";
+import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
@@ -14,7 +13,6 @@ import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameM
 import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
-import { openAround } from "./groupsAround.ts";
 import {
   earliestOf,
   idOf,
@@ -35,8 +33,6 @@ import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
 import { NEAR, WIDE } from "./reach.ts";
-
-const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
   question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)}).`,
@@ -190,27 +186,6 @@ export const otherAmount: Recogniser = (asked) => {
       payTogether(context, line, [...owing, invoiceOf(letter, dayOf(line.data!))]);
     },
   };
-};
-
-/** A bill of nobody in particular that lines of one day pay together, such as everybody's wages in one sum. */
-export const billInParts: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
-  const others = isIncome ? [] : openAround(context, line).filter((one) => one.id !== line.id && one.valor! < 0);
-  const ofDay = others.filter(({ data }) => dayOf(data!) === dayOf(line.data!));
-  if (!ofDay.length) return undefined;
-  const bills = openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title]);
-  return bills.flatMap((bill) => {
-    const rest = bill.person || bill.owed <= paid ? [] : comingTo(bill.owed - paid, ofDay, amountOf);
-    if (!rest?.length) return [];
-    const lines = countText(rest.length, "outra saída", "outras saídas");
-    return {
-      question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam tudo.`,
-      about: [idOf(bill)],
-      agree() {
-        for (const one of [line, ...rest]) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
-      },
-    };
-  });
 };
 
 /** An instalment that was paid whole, though goods of it went back, while the next one is of that amount. */

@@ -66,7 +66,7 @@ function payInvoices(
 ): { ids: string[]; left: Cents } {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
   let left = Math.abs(amount);
-  const ids = invoices.flatMap(({ title, sale, owed }) => {
+  const ids = invoices.flatMap(({ title, sale, owed, isWhole }) => {
     const valor = fromCents(Math.min(left, owed));
     left -= toCents(valor);
     if (!valor) return [];
@@ -78,7 +78,7 @@ function payInvoices(
       caixaId,
       tipoPagamento: "TRANSFERENCIA BANCARIA",
       dataHora,
-      isWhole: toCents(valor) > toPay(title!, dayOf(dataHora!)),
+      isWhole: isWhole || toCents(valor) > toPay(title!, dayOf(dataHora!)),
     });
     return payment.movimentoCaixaId!;
   });

@@ -6,9 +6,9 @@ import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
+import type { Said } from "./launching.ts";
 import {
   anybodysDebt,
-  billInParts,
   billWithInterest,
   billWithReturned,
   familysDebt,
@@ -21,6 +21,7 @@ import {
   strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
+import { billInParts, plannedBill } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
@@ -61,6 +62,7 @@ const likely: readonly Recogniser[] = [
   familysDebt,
   familysSum,
   billInParts,
+  plannedBill,
   // A part of what is owed, or more.
   withAdvance,
   otherAmount,
@@ -73,8 +75,8 @@ const likely: readonly Recogniser[] = [
 const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, familysPart, ofBroughtDebts];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
-export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney[] {
-  const asked = new Asked(context, line, pessoaId);
+export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: Partial<Said>): SameMoney[] {
+  const asked = new Asked(context, line, said);
   const found: SameMoney[] = [];
   for (const recognise of [...likely, ...hardly]) {
     if (found.length >= MOST || (found.length && hardly.includes(recognise))) break;

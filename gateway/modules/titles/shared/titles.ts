@@ -5,7 +5,7 @@
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
@@ -66,6 +66,10 @@ export function titleLabel({ numero, pessoaNome, valor, tipoMoeda, vencimento }:
   const facts = [pessoaNome, formataDinheiro(valor, tipoMoeda), vencimento && `vence em ${dayText(dayOf(vencimento))}`];
   return `a conta nº ${numero} (${facts.filter(Boolean).join(", ")})`;
 }
+
+/** Whether the title comes back, such as a monthly rent. */
+export const isRecurring = (period?: PeriodicidadeJson): boolean =>
+  Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
 
 export const capital = (text: string): string => text[0].toUpperCase() + text.slice(1);
 

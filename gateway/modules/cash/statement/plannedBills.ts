@@ -1,0 +1,87 @@
+/** Planned bills, such as wages and energy, that the bank's lines pay otherwise than they were entered. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { countText } from "../../../../src/core/format/numbers.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { isRecurring } from "../../titles/shared/titles.ts";
+import { lines, movementsOfLine } from "../shared/statementLines.ts";
+import { onDay, type Recogniser } from "./asked.ts";
+import { comingTo } from "./groups.ts";
+import { openAround } from "./groupsAround.ts";
+import { idOf, openInvoices } from "./invoices.ts";
+import { payTogether } from "./paying.ts";
+import { namesSomebody } from "./people.ts";
+import { around, NEAR } from "./reach.ts";
+
+const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
+
+/** So much more or less than planned a bill comes to at most, in percent. */
+const MOST_OFF_PLAN = 50;
+
+/** A bill of nobody in particular that lines of one day pay together, such as everybody's wages in one sum. */
+export const billInParts: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const others = isIncome ? [] : openAround(context, line).filter((one) => one.id !== line.id && one.valor! < 0);
+  const ofDay = others.filter(({ data }) => dayOf(data!) === dayOf(line.data!));
+  if (!ofDay.length) return undefined;
+  const bills = openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title]);
+  return bills.flatMap((bill) => {
+    const rest = bill.person || bill.owed <= paid ? [] : comingTo(bill.owed - paid, ofDay, amountOf);
+    if (!rest?.length) return [];
+    const lines = countText(rest.length, "outra saída", "outras saídas");
+    return {
+      question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam tudo.`,
+      about: [idOf(bill)],
+      agree() {
+        for (const one of [line, ...rest]) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
+      },
+    };
+  });
+};
+
+/** The account of the chart for which the same words stood on the last statements, such as each month's "DEB AUT COPEL". */
+function usualAccount(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): string | undefined {
+  const [last] = lines(context).list({
+    match: { caixaId, descricao, situacao: "CONCILIADO" },
+    conditions: around([data], 70, 0, "data"),
+    orderBy: [{ fieldName: "data", direction: "DESC" }],
+    limit: 1,
+  });
+  const [id] = last ? movementsOfLine(last) : [];
+  return id && context.records(MovimentoCaixaSchema).find(id)?.planoContaId;
+}
+
+/**
+ * A bill that was planned with about this amount, such as the energy of each month, in the account of the chart that the user has chosen. It may name
+ * its supplier otherwise than the bank.
+ */
+export const plannedBill: Recogniser = (asked) => {
+  const { context, line, isIncome, paid, sender } = asked;
+  if (isIncome || namesSomebody(context, sender)) return undefined;
+  const planoContaId = asked.planoContaId || usualAccount(context, line);
+  if (!planoContaId) return undefined;
+  const bills = openInvoices(context, line, { tipo: "pag", planoContaId }, [NEAR.title, NEAR.title]);
+  const bill = bills.find(
+    ({ person, title, owed }) =>
+      (!person || isRecurring(title!.periodicidade)) &&
+      owed !== paid &&
+      Math.abs(owed - paid) <= percentOf(owed, MOST_OFF_PLAN),
+  );
+  if (!bill) return undefined;
+  const { owed, label, title, due } = bill;
+  const rest =
+    paid > owed
+      ? ` Os outros ${asked.money(paid - owed)} são lançados como você descreveu.`
+      : ` Os ${asked.money(owed - paid)} a menos deixam de ser devidos.`;
+  return {
+    question: `${asked.money(owed)} estão em aberto na ${label}: ${title!.descricao} (vence em ${onDay(due)}).${rest}`,
+    about: [idOf(bill)],
+    agree: (said) =>
+      payTogether(context, line, [{ ...bill, owed: Math.min(owed, paid), isWhole: true }], {
+        ...{ planoContaId, planoContaNome: title!.planoContaNome },
+        ...said,
+      }),
+  };
+};
