@@ -479,12 +479,13 @@ it.each(["at the end", "each time"])("money that goes back in parts, and then wh
 
 it.each([true, false])("what is kept of a cancelled deposit is there once, typed by hand: %s", async (isTyped) => {
   const bank = makeBank();
-  const deposit = bank.books(5, 89.9, { source: "PEDIDO", tipoPagamento: "PIX", pessoaNome: "Fábio Toledo" });
+  const deposit = bank.books(60, 89.9, { source: "PEDIDO", tipoPagamento: "PIX", pessoaNome: "Fábio Toledo" });
   reverseMovement(ana, deposit.id!, "Cliente desistiu");
   if (isTyped) bank.books(3, 40);
-  await bank.says([5, 89.9, "PIX RECEBIDO FABIO TOLEDO"], [3, -49.9, "PIX ENVIADO FABIO TOLEDO"]);
+  await bank.says([60, 89.9, "PIX RECEBIDO FABIO TOLEDO"], [3, -49.9, "PIX ENVIADO FABIO TOLEDO"]);
+  for (const { id } of await bank.lines("PENDENTE"))
+    expect(await bank.launches(id)).toMatch(/e R\$.49,90 voltaram. Os outros R\$.40,00/);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/e R\$.49,90 voltaram. Os outros R\$.40,00/);
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 40_00]);
 });

@@ -146,23 +146,35 @@ export const thereAndBack: Recogniser = (asked) => {
   );
 };
 
-/** A payment that was cancelled, with both of its lines: it came whole, and only a part went back. */
-function keptFrom({ context, line }: Asked) {
-  const { caixaId, data = "" } = line;
-  const open = lines(context).list({
-    match: { caixaId, situacao: "PENDENTE" },
-    conditions: around([data], AGAIN_DAYS, AGAIN_DAYS, "data"),
+/** A payment that was cancelled, with both of its lines: it came whole, perhaps long ago, and only a part went back. */
+function keptFrom({ context, line, isIncome }: Asked) {
+  const { caixaId = "", valor = 0, data = "" } = line;
+  const movements = context.records(MovimentoCaixaSchema);
+  const isOwn = (one: ExtratoLancamentoJson, payment: MovimentoCaixaJson) =>
+    ofSender(context, one, [payment], ({ pessoaNome }) => pessoaNome).length > 0;
+  const openOn = (moment = "", days: number) =>
+    lines(context).list({
+      match: { caixaId, situacao: "PENDENTE" },
+      conditions: around([moment], days, days, "data"),
+    });
+  const taken = movements.list({
+    match: { caixa: caixaId, ...(isIncome && { valor }) },
+    conditions: [
+      ...around([data], isIncome ? TWIN_DAYS : AGAIN_DAYS),
+      { fieldName: isIncome ? "reversedById" : "reversesId", operator: "NOT_NULL" },
+    ],
   });
-  for (const other of open) {
-    const [went, came] = [line, other].toSorted((one, two) => one.valor! - two.valor!);
-    const kept = toCents(came!.valor) + toCents(went!.valor);
-    if (went!.valor! >= 0 || kept <= 0 || !isSameMoney(context, [line.descricao ?? "", other.descricao ?? ""]))
-      continue;
-    const payment = context
-      .records(MovimentoCaixaSchema)
-      .list({ match: { caixa: caixaId, valor: came!.valor }, conditions: around([came!.data!], TWIN_DAYS) })
-      .find((one) => one.reversedById && !mayStand(context, one) && isNamedIn(came!.descricao, one.pessoaNome));
-    if (payment) return { came: came!, went: went!, kept, payment };
+  for (const one of taken) {
+    const [payment, back] = isIncome
+      ? [one, movements.find(one.reversedById!)]
+      : [movements.find(one.reversesId!), one];
+    if (!payment || !back || mayStand(context, payment) || !isOwn(line, payment)) continue;
+    const isPart = (amount = 0) => amount < 0 && -amount < payment.valor!;
+    const other = isIncome
+      ? openOn(back.createdAt, AGAIN_DAYS).find((went) => isPart(went.valor) && isOwn(went, payment))
+      : isPart(valor) &&
+        openOn(payment.createdAt, TWIN_DAYS).find((came) => came.valor === payment.valor && isOwn(came, payment));
+    if (other) return { payment, ...(isIncome ? { came: line, went: other } : { came: other, went: line }) };
   }
   return undefined;
 }
@@ -172,7 +184,8 @@ export const keptInPart: Recogniser = (asked) => {
   const found = keptFrom(asked);
   if (!found) return undefined;
   const { context, account } = asked;
-  const { came, went, kept, payment } = found;
+  const { came, went, payment } = found;
+  const kept = toCents(came.valor) + toCents(went.valor);
   const { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao } = payment;
   const [typed] = withoutLines(
     context,
