@@ -1,4 +1,5 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
 import { HOLDER, importLines, matchLines, owedByAcquirer } from "./bank.ts";
@@ -98,6 +99,42 @@ export const payOwnCard = step<{ cents: number }>({
       ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
     });
     town.paper.pay("bank", "bank's own", cents, "office");
+    town.toldByBank = town.paper.money.length;
+  },
+});
+
+/** Somebody leaves a deposit for an order, cancels it, and gets a part back. Ana may enter what is kept before she reads the statement. */
+export const keepDeposit = step<{ isTyped: boolean }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice) => ({ isTyped: choice.one([false, true]) }),
+  says: ({ isTyped }) =>
+    `Zuleica cancels an order, and 40.00 of her deposit of 90.00 are kept${isTyped ? ", as Ana enters" : ""}.`,
+  take: async ({ isTyped }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const servicos = [{ servicoId: "session", quantidade: 1, valorUnitario: 150 }];
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: { tipo: "ped", pessoa: { nome: "Zuleica Prado" }, servicos },
+    });
+    const payments = [{ id: `deposit${town.paper.money.length}`, formaPagamentoId: "pix", valorPago: 90 }];
+    await town.call("Ana", "POST", `/pedidos/${pedido.id}/payments`, { payments });
+    await town.call("Ana", "POST", `/pedidos/${pedido.id}/cancel`, { reason: "Cliente desistiu" });
+    const kept = { caixa: "bank", valor: 40, tipoPagamento: "PIX", descricao: "Sinal retido" };
+    if (isTyped) await town.call("Ana", "POST", "/movimento-caixa", { movimentoCaixa: kept });
+    const day = dayOf(new Date());
+    const text = `ZULEICA PRADO ${town.paper.money.length}`;
+    await importLines(town, [
+      { day, text: `PIX RECEBIDO ${text}`, cents: 9000 },
+      { day, text: `PIX ENVIADO ${text}`, cents: -5000 },
+    ]);
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: `PIX ENVIADO ${text}`,
+    });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: "Sinal", mesmoDinheiro: "SIM" },
+    });
+    town.paper.pay("bank's own", "bank", 4000, "office");
     town.toldByBank = town.paper.money.length;
   },
 });
