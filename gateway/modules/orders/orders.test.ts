@@ -11,6 +11,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ListPedidoRequestSchema, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -332,6 +333,20 @@ it("a unit in an open sale is taken for all others until that is cancelled", asy
   await add(second.id!, "1", line);
   expect((await pay(second.id!, [{ formaPagamentoId: "cash", valorPago: 689 }])).pedido!.situacao).toBe("FECHADO");
   settings({ permiteProdutoAvulso: true });
+});
+
+it("a unit that is named in the place of another one leaves, and the other one can be sold again", async () => {
+  const product = { nome: "Celular", un: "UN", valorUnitario: 990, situacao: "ATIVO", hasSerialControl: true } as const;
+  const { id: produtoId = "" } = ana.records(ProdutoSchema).create(product);
+  const serial = { serialNumbers: ["C1", "C2"] };
+  moveStock(ana, { origem: "MANUAL", origemId: "celular" }, [{ lineId: "1", produtoId, quantidade: 2, serial }]);
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  const line = { produtoId, quantidade: 1, serial: { serialNumbers: ["C1"] } };
+  await add(id, "c", line);
+  const other = { ...line, serial: { serialNumbers: ["C2"] } };
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/c`, { product: other, known: line });
+  const left = ana.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } });
+  expect(left.map(({ serialNumber }) => serialNumber)).toEqual(["C1"]);
 });
 
 it("asks for a release at the payment, remembers it, and asks again for more", async () => {

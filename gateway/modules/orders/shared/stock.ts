@@ -99,6 +99,7 @@ const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch,
     (composicao ?? []).map((part) => [part.id, part.produtoId || "", Number(part.quantidade ?? 0)]),
     batch?.id || "",
     serial?.ids ?? [],
+    serial?.serialNumbers ?? [],
   ]);
 
 /** Lent goods stay with the customer when a cycle is cancelled or deleted; they return through their custody record. */
