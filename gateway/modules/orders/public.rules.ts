@@ -33,7 +33,7 @@ import { automaticChannel } from "../messages/shared/sending.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trySending } from "./sending.rules.ts";
 import { openDocument, openedBy, openReceipt, receiptLink } from "./links.ts";
-import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
+import { changeOrder, orders, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -223,8 +223,16 @@ rule(
             "JA_RESPONDIDO",
             "Este orçamento já foi respondido. Para mudar a resposta, fale com a empresa.",
           );
+        // Who has said yes on the phone may press the button as well.
+        const made = orders(context).find(stored.convertidoParaId ?? "");
         if (!takesAnswers(stored))
-          throw new Refusal(409, "ORCAMENTO_ENCERRADO", "Este orçamento já foi encerrado. Fale com a empresa.");
+          throw new Refusal(
+            409,
+            "ORCAMENTO_ENCERRADO",
+            made
+              ? `Este orçamento já virou ${documentLabel(made)}. Não é preciso responder.`
+              : "Este orçamento já foi encerrado. Fale com a empresa.",
+          );
         if (resposta === "RESPOSTA_CLIENTE_APROVADO" && versao !== versionOf(stored)) {
           throw new Refusal(
             409,
