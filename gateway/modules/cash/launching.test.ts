@@ -695,3 +695,25 @@ it.each([
   await bank.says([-25, -190.01, "DEB AUT COPEL DIST"]);
   expect(await launched(bank, -190.01)).toMatch(/186,40 estão em aberto/);
 });
+
+it("a payout of cards whose fee is not known pays the sales of its day, though those of another come nearer", async () => {
+  const bank = makeBank();
+  const owner = { pessoaNome: "Maré Visa", tipoPagamento: "CARTAO CREDITO" };
+  const [other, own] = [
+    [992, 4],
+    [1000, 1],
+  ].map(([valor, days]) => owe("rec", "Maré Visa", valor!, { ...owner, vencimento: startOf(ago(days!)) }));
+  await bank.says([1, 990, "MARE VISA"]);
+  expect(await launched(bank, 990, "SIM")).toBe("done");
+  expect([isPaid(other!), isPaid(own!)]).toEqual([false, true]);
+});
+
+it("a card company that stands in the register pays its sales less a fee that is not known here", async () => {
+  const bank = makeBank();
+  ana.records(PersonSchema).create({ name: "Jangada Adquirente" });
+  const sold = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cartão", vencimento: startOf(ago(9)) };
+  const sale = owe("rec", "Cartão", 7340, sold);
+  await bank.says([9, 7310, "JANGADA ADQUIRENTE"]);
+  expect(await launched(bank, 7310)).toMatch(/30,00 a menos, que ficam como taxa/);
+  expect([await launched(bank, 7310, "SIM"), isPaid(sale)]).toEqual(["done", true]);
+});

@@ -38,6 +38,8 @@ function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancament
 const MOST_KEPT = 8;
 /** Of what they pay months ahead, they keep more. */
 const MOST_KEPT_AHEAD = 20;
+/** A day earlier or later speaks against a payout as much as this part of it that is missing, in percent. */
+const A_DAY = 1;
 
 /** Whether so much has come of an amount that a fee explains the rest. */
 export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
@@ -150,14 +152,16 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   if (isSent(line, open)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   const isOperator = isFromOperator(line, open);
-  if (!isOperator && namesSomebody(context, line.descricao)) return [];
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
-  const nearest = (some: readonly Invoice[][]) =>
-    some
+  const daysApart = (own: readonly Invoice[]) => Math.abs(dayNumber(own.at(-1)!.due) - dayNumber(line.data));
+  const nearest = (some: readonly Invoice[][], aDay = 0) => {
+    const unlikely = (own: readonly Invoice[]) => Math.abs(kept(own)) + percentOf(owedIn(own), aDay * daysApart(own));
+    return some
       .filter((own) => isPayout(own, toCents(valor), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
-      .toSorted((one, other) => Math.abs(kept(one)) - Math.abs(kept(other)))[0];
+      .toSorted((one, other) => unlikely(one) - unlikely(other))[0];
+  };
   // So many days come near to any amount.
-  const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums);
+  const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums, A_DAY);
   if (usual || !isOperator) return usual ?? [];
   // Some pay all at once when the shop asks for it, the next day, or weeks later than the register says.
   const all = owedByCards(context, line, AT_ANY_TIME);
