@@ -3,6 +3,7 @@
  * one valid note of each kind, which further calls return.
  */
 import { onlyNumber } from "../../../../src/core/format/text.ts";
+import { setImmediate as breath } from "node:timers/promises";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
@@ -650,5 +651,8 @@ export async function issueFromOrders(
   const note = noteFromOrders(context, request);
   const isOnlyMade =
     request.apenasGerar || (request.tipo === "nfe" && issuerOf(context).config.dfe?.tipoGeracaoNfe === ONLY_MADE);
-  return isOnlyMade ? note : issueNote(context, note.id!);
+  if (isOnlyMade) return note;
+  // A note of hundreds of sales takes long to make and to send: others get their turn between.
+  await breath();
+  return issueNote(context, note.id!);
 }

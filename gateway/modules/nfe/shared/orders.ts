@@ -9,7 +9,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
-import { changedOn, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
+import { changedOn, isPastMonth, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
 import { settleNoteDebts } from "./noteDebts.ts";
 import { ordersOf, storeTold } from "./noteSales.ts";
 import { keepNote, noteEvent } from "./notes.ts";
@@ -90,11 +90,13 @@ export function storeInOrders(
       return [];
     }
     const text = news(before);
-    const changed = withNotedLines(context, next, note);
+    const day = "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao;
+    const noted = withNotedLines(context, next, note);
+    // What a note of an earlier month changes has to be known before the sale has its day.
+    const changed = isPastMonth(day) ? noted : withNoteDay(noted, day);
     storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
     const debts = settleNoteDebts(context, id, note);
     const settledOrder = orders(context).get(id);
-    const day = "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao;
     const stored = withNoteDay(changedOn(settledOrder, before, day), day);
     if (stored !== settledOrder) orders(context).update(id, stored, { version: false });
     context.afterwards(() => tellPages(context, stored));

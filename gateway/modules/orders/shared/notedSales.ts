@@ -37,6 +37,9 @@ export function withNoteDay(order: PedidoJson, day?: string): PedidoJson {
   return { ...order, ...(order.notaEm ? forgotten : { notaEm: day ?? new Date().toISOString() }) };
 }
 
+export const isPastMonth = (moment = new Date().toISOString()): boolean =>
+  dayOf(moment).slice(0, 7) < today().slice(0, 7);
+
 /** Notes what changes after the month of the note. A sale that closes on the note's day counts with its payments alone. */
 export function withNoteChanges(order: PedidoJson, before?: PedidoJson): PedidoJson {
   if (!order.notaEm || !before) return order;
@@ -44,7 +47,7 @@ export function withNoteChanges(order: PedidoJson, before?: PedidoJson): PedidoJ
   if (order.situacao === "FECHADO" && before.situacao === "PENDENTE" && day === today())
     return { ...order, ...forgotten };
   const change = notedCents(order) - notedCents(before);
-  if (!change || day.slice(0, 7) >= today().slice(0, 7)) return order;
+  if (!change || !isPastMonth(order.notaEm)) return order;
   const entry = { em: new Date().toISOString(), valor: fromCents(change) };
   return { ...order, mudancas: [...(order.mudancas ?? []), entry] };
 }
