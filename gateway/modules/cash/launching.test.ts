@@ -611,6 +611,19 @@ it("wages come with the commissions of the month before, however many sales brou
   expect([wage, ...earned].map(isPaid)).toEqual([true, ...earned.map((_, place) => place < 30)]);
 });
 
+it("a wage that nobody has entered leaves the commissions of the month open that has just begun", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Dora Marola" });
+  const [before, since] = [102.7, 7.84].map((valor, place) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago([31, 29][place]!)) };
+    const sale = { tipo: "pag", origem: "COMISSAO", origemId: newId() } as const;
+    return makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }])[0]!.id!;
+  });
+  await bank.says([27, -1902.7, "PIX ENVIADO DORA MAROLA"]);
+  expect(await launched(bank, -1902.7)).toMatch(/102,70 em aberto em 1 conta\. Os outros R\$.1\.800,00 são lançados/);
+  expect([await launched(bank, -1902.7, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
+});
+
 it("a card company that pays a sale in more parts than were typed pays that one, and not an earlier day's", async () => {
   const bank = makeBank();
   const sold = (valor: number, days: number, pessoaNome = "Ondina Visa") => {

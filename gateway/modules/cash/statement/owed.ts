@@ -153,10 +153,19 @@ function boletosLast({ context, line, isIncome }: Asked, invoices: readonly Invo
   return [...invoices.filter((one) => !isAwaited(one)), ...invoices.filter(isAwaited)];
 }
 
+/** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
+function ofMonthsOver({ data }: ExtratoLancamentoJson, open: readonly Invoice[]): readonly Invoice[] {
+  const monthOf = (day = "") => dayOf(day).slice(0, 7);
+  const earned = open.filter(({ title }) => title?.origem === COMMISSION);
+  const latest = earned.filter(({ due }) => monthOf(due) >= monthOf(data));
+  return latest.length < earned.length ? open.filter((one) => !latest.includes(one)) : open;
+}
+
 /** Less than the line's sender owes, or more. */
 export const otherAmount: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
-  const owing = isIncome && !invoices.length ? owedByNamedCards(context, line) : invoices;
+  const all = isIncome && !invoices.length ? owedByNamedCards(context, line) : invoices;
+  const owing = paid > owedIn(all) ? ofMonthsOver(line, all) : all;
   const [first] = owing;
   if (!first) return undefined;
   const more = paid - owedIn(owing);
