@@ -1,6 +1,6 @@
 /** Debts that a bank line may have paid. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
-import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
