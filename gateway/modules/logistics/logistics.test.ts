@@ -13,6 +13,7 @@ import type { InvoiceOrdersResponseJson, ShipmentJson, TrackByCodeResponseJson }
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { noticesAtRest } from "./notices.ts";
@@ -108,7 +109,8 @@ it("offers neither what was taken along at the till, nor what the staff says has
 
 it("sends the driver to where the customer lives by now, and tells him what to collect", async () => {
   const home = { id: "1", address: "Rua do Lago", number: "7", city: "Recife", state: "PE" };
-  const { id = "" } = ana.records(PersonSchema).create({ name: "Marta", address: [home] });
+  const aunt = { ...home, id: "2", address: "Rua da Tia" };
+  const { id = "" } = ana.records(PersonSchema).create({ name: "Marta", address: [home, aunt] });
   const sold = async (pessoa = {}) =>
     (
       await post<{ pedido: PedidoJson }>("/pedidos", {
@@ -116,8 +118,9 @@ it("sends the driver to where the customer lives by now, and tells him what to c
       })
     ).pedido;
   const [own, typed] = [await sold(), await sold({ nome: "Marta", endEndereco: "Rua da Mãe", endNumero: "1" })];
+  const chosen = await sold(customerOf(ana.records(PersonSchema).get(id), aunt.id));
   const { id: truckId } = await truck();
-  for (const order of [own, typed]) await load(truckId, order, 3);
+  for (const order of [own, typed, chosen]) await load(truckId, order, 3);
   const move = (address: string) =>
     ana.records(PersonSchema).update(id, { ...ana.records(PersonSchema).get(id), address: [{ ...home, address }] });
   const stops = ({ orders: list = [] }: ShipmentJson) => list.map(({ address, toCollect = 0 }) => [address, toCollect]);
@@ -126,6 +129,7 @@ it("sends the driver to where the customer lives by now, and tells him what to c
   expect(stops(shipment)).toEqual([
     ["Rua Nova, 7", 30],
     ["Rua da Mãe, 1", 30],
+    ["Rua da Tia, 7", 30],
   ]);
   // What is paid later, as agreed, is not asked for at the door.
   const planned = { id: "later", situacao: "LANCADO", tipoPagamento: "BOLETO", valorPago: 30 };
@@ -135,9 +139,12 @@ it("sends the driver to where the customer lives by now, and tells him what to c
   expect(stops(left)).toEqual([
     ["Rua Velha, 7", 0],
     ["Rua da Mãe, 1", 30],
+    ["Rua da Tia, 7", 30],
   ]);
   const paper = await post<{ response: { data: string } }>(`/shipments/${truckId}/settlement`);
-  expect((JSON.parse(paper.response.data) as { data: PedidoJson[] }).data.map(({ divida }) => divida)).toEqual([0, 30]);
+  expect((JSON.parse(paper.response.data) as { data: PedidoJson[] }).data.map(({ divida }) => divida)).toEqual([
+    0, 30, 30,
+  ]);
   // He phones while the driver is on his way.
   move("Rua do Cais");
   const { shipmentList = [] } = await post<{ shipmentList?: ShipmentJson[] }>("/shipments/mine");

@@ -25,7 +25,12 @@ export function customerNow(context: Context, pessoa: PedidoPessoaJson | undefin
     const known = customerOf(one, pessoa.endId);
     return address.every((name) => (known[name] ?? "") === (pessoa[name] ?? ""));
   };
-  const hasMoved = !isThere(person) && people.versions(person.id!).some(({ data }) => isThere(data as PersonJson));
+  // His first address is his own. Another one, such as his mother's, says nothing of a move once it is removed.
+  const isOwn = (one: PersonJson) =>
+    !pessoa.endId || [...(person.address ?? []), one.address?.[0]].some((known) => known?.id === pessoa.endId);
+  const hasMoved =
+    !isThere(person) &&
+    people.versions(person.id!).some(({ data }) => isThere(data as PersonJson) && isOwn(data as PersonJson));
   const now = customerOf(person, pessoa.endId);
   const next = hasMoved ? { ...pessoa, ...Object.fromEntries(address.map((name) => [name, now[name]])) } : pessoa;
   return putRight(context, person.id, next, next.endUf);
