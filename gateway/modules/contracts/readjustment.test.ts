@@ -231,6 +231,26 @@ it("raises a contract once, also if a pause takes back the cycle that costs more
   expect([april.valorTotal, (await renew(april)).valorTotal]).toEqual([105, 105]);
 });
 
+it("raises nobody again whose price somebody has raised himself since his year was over", async () => {
+  at("2027-06-01");
+  const byHand = await contract("", 780, { startDate: startOf("2026-07-01"), dueDate: startOf("2027-06-01") });
+  at("2027-07-01");
+  const next = await renew(byHand);
+  const [line] = next.servicos!;
+  await post(`/pedidos/${next.id}/contract-services`, { services: [{ ...line, valorUnitario: 826.8 }] });
+  at("2027-09-14");
+  const plan = await makePlan({ name: "Todos", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 6, intervaloMeses: 12 });
+  const readjustment = { planId: plan.id };
+  await shop.call(ana, "PUT", `/pedidos/${next.id}`, {
+    pedido: { contract: { ...next.contract, readjustment } },
+    updateMask: { paths: ["contract"] },
+  });
+  expect(await post("/readjustment-plans/simulate", { readjustmentPlan: plan })).toMatchObject({
+    quantidade: 0,
+    naoVencidos: 1,
+  });
+});
+
 it("goes by the published months of an index, and by none that is missing", async () => {
   at("2027-03-10");
   const plan = await makePlan({ name: "Índice", tipo: "TIPO_REAJUSTE_INDICE", indice: "INDICE_IPCA", adicional: 2 });

@@ -78,6 +78,17 @@ export const promisedRise = (
   arredondamento: plan.arredondamento,
 });
 
+/** Since when a service costs more because somebody has raised its price himself, before any plan had done so. */
+function raisedByHand(context: Context, order: PedidoJson): Day | undefined {
+  const { lines = [], rises = [] } = context.records(ContractFactsSchema).find(firstIdOf(order)) ?? {};
+  if (rises.length) return undefined;
+  const raised = lines.findLast(({ id, service }, place) => {
+    const before = lines.slice(0, place).findLast((line) => line.id === id)?.service;
+    return before && Number(service?.valorUnitario) > Number(before.valorUnitario);
+  });
+  return raised && (raised.from || contractOf(context, order).cycles[raised.cycle ?? 0]?.start);
+}
+
 /** The day on which the contract's current interval ends. Whatever ended before its first cycle here was settled elsewhere. */
 export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson): Day {
   const { contract = {}, createdAt } = order;
@@ -85,7 +96,9 @@ export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: Ped
   const start = dayOf(contract.startDate ?? createdAt!);
   const begun = context.records(ContractFactsSchema).find(firstIdOf(order))?.start ?? start;
   const applied = contract.readjustmentApplied?.date;
-  const last = applied ? dayOf(applied) : begun > start ? addDays(begun, -1) : start;
+  const settled = applied ? dayOf(applied) : begun > start ? addDays(begun, -1) : start;
+  const byHand = raisedByHand(context, order) ?? settled;
+  const last = byHand > settled ? byHand : settled;
   if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE" && applied) return addMonths(last, months);
   if (plan.baseContagem === "BASE_CONTAGEM_DATA_FIXA") {
     // With a fixed month: the first such day after the last readjustment for which the interval has passed too.
