@@ -647,18 +647,15 @@ it.each([true, false])(
   "wages that were entered in one sum and sent to each by a line of his own are paid once: paid before %s",
   async (isPaidBefore) => {
     const bank = makeBank();
-    const line = { key: "1", descricao: "Salários", valor: 3910, vencimento: startOf(ago(0)) };
+    const wages = Array.from({ length: 18 }, (_, place) => 1301 + place);
+    const valor = wages.reduce((sum, wage) => sum + wage, 0);
+    const line = { key: "1", descricao: "Salários", valor, vencimento: startOf(ago(0)) };
     const { id = "" } = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!;
-    if (isPaidBefore) bookPayment(ana, id, { id: newId(), situacao: "EFETIVADO", valor: 3910, caixaId: bank.caixaId });
-    await bank.says(
-      [0, -1310, "PIX MARIA"],
-      [0, -1310, "PIX JOSE"],
-      [0, -1290, "PIX CLEUSA"],
-      [0, -75, "POSTO AVENIDA"],
-    );
-    expect(await launched(bank, -1290)).toMatch(isPaidBefore ? /já estão/ : /3\.910,00 .*2 outras saídas/);
-    expect(await launched(bank, -1290, "SIM")).toBe("done");
-    expect([isPaid(id), bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([true, -3910_00, 1]);
+    if (isPaidBefore) bookPayment(ana, id, { id: newId(), situacao: "EFETIVADO", valor, caixaId: bank.caixaId });
+    await bank.says([0, -75, "POSTO"], ...wages.map((wage): [number, number, string] => [0, -wage, `PIX N${wage}`]));
+    expect(await launched(bank, -1301)).toMatch(isPaidBefore ? /já estão/ : /17 outras saídas/);
+    expect(await launched(bank, -1301, "SIM")).toBe("done");
+    expect([isPaid(id), bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([true, -valor * 100, 1]);
   },
 );
 

@@ -111,6 +111,15 @@ export function comingTo<One>(
   return undefined;
 }
 
+/** The lines of a day that come to an amount together, if that is most of what went on it, such as everybody's wages. */
+export function mostOf<One>(amount: Cents, day: readonly One[], amountOf: (one: One) => Cents): readonly One[] {
+  const more = day.reduce((sum, one) => sum + amountOf(one), 0) - amount;
+  if (more < 0 || more > amount) return [];
+  const smaller = day.filter((one) => amountOf(one) <= more);
+  const others = comingTo(more, smaller, amountOf);
+  return others ? day.filter((one) => !others.includes(one)) : [];
+}
+
 /**
  * Receipts that came in one transfer, such as those of several condominiums from who manages them. What has a line of its own amount is no part
  * of it.
@@ -161,16 +170,22 @@ function inParts(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugestao
   lines.forEach((line, place) => {
     for (const name of named[place]!) linesOf.set(name, [...(linesOf.get(name) ?? []), line]);
   });
+  const amountOf = ({ amount }: { amount: Cents }) => Math.abs(amount);
+  const gone = Map.groupBy(
+    lines.filter(({ amount }) => amount < 0),
+    ({ day }) => day,
+  );
   return pieces.flatMap((piece) => {
-    // What was paid to nobody in particular, such as everybody's wages in one sum, has left on one day.
-    const isEverybodys = !piece.name && piece.amount < 0;
-    const own = (isEverybodys ? lines : (linesOf.get(piece.name ?? "") ?? [])).filter(
-      (line) => isNear(line, piece) && line.amount > 0 === piece.amount > 0,
-    );
-    const found = [...Map.groupBy(own, ({ day }) => isEverybodys && day).values()]
-      .map((some) => comingTo(Math.abs(piece.amount), some, ({ amount }) => Math.abs(amount)) ?? [])
-      .find((some) => some.length > 1);
-    return found ? [found.map((line) => proposal(line, [piece], 0.5))] : [];
+    const near = (line: OpenLine) => isNear(line, piece) && line.amount > 0 === piece.amount > 0;
+    // What was paid to nobody in particular has left on one day.
+    const found =
+      piece.name || piece.amount > 0
+        ? comingTo(amountOf(piece), (linesOf.get(piece.name ?? "") ?? []).filter(near), amountOf)
+        : [...gone.values()]
+            .filter(([one]) => near(one))
+            .map((day) => mostOf(-piece.amount, day, amountOf))
+            .find((own) => own.length > 1);
+    return found && found.length > 1 ? [found.map((line) => proposal(line, [piece], 0.5))] : [];
   });
 }
 

@@ -8,7 +8,7 @@ import type { Context } from "../../../core/context.ts";
 import { isRecurring } from "../../titles/shared/titles.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay, type Recogniser } from "./asked.ts";
-import { comingTo } from "./groups.ts";
+import { mostOf } from "./groups.ts";
 import { openAround } from "./groupsAround.ts";
 import { idOf, openInvoices } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
@@ -28,14 +28,14 @@ export const billInParts: Recogniser = (asked) => {
   if (!ofDay.length) return undefined;
   const bills = openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title]);
   return bills.flatMap((bill) => {
-    const rest = bill.person || bill.owed <= paid ? [] : comingTo(bill.owed - paid, ofDay, amountOf);
-    if (!rest?.length) return [];
-    const lines = countText(rest.length, "outra saída", "outras saídas");
+    const own = bill.person || bill.owed <= paid ? [] : mostOf(bill.owed, [line, ...ofDay], amountOf);
+    if (!own.includes(line)) return [];
+    const lines = countText(own.length - 1, "outra saída", "outras saídas");
     return {
       question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam tudo.`,
       about: [idOf(bill)],
       agree() {
-        for (const one of [line, ...rest]) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
+        for (const one of own) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
       },
     };
   });
