@@ -73,7 +73,7 @@ const reports: ReportDefinition[] = [
     descricao: "Recebido por forma de pagamento",
     template: listLayout(
       [
-        number,
+        { title: "Documento", value: "{documento}", width: 22 },
         { title: "Recebido em", value: "{createdAt|dataHora}", width: 18 },
         { title: "Cliente", value: "{cliente}", width: 34 },
         { title: "Valor", value: "{valor|moeda}", width: 15, total: true },

@@ -6,7 +6,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { addCents, fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
@@ -247,8 +247,9 @@ const paidBack = (context: Context, filter: FilterJson) => {
     return [...ways, { cents: inCash, pagamentos: [] }]
       .filter(({ cents }) => cents)
       .map(({ cents, pagamentos }) => ({ ...row, valorTotal: fromCents(-cents), pagamentos }));
-  }).map(({ numero, pessoa, createdAt, valorTotal: valor, pagamentos }) => ({
+  }).map(({ tipo, numero, pessoa, createdAt, valorTotal: valor, pagamentos }) => ({
     numero,
+    documento: documentLabel({ tipo, numero }),
     cliente: pessoa?.nome,
     forma: pagamentos?.[0]?.formaPagamentoNome ?? cash?.nome ?? "Dinheiro",
     valor,
@@ -264,6 +265,7 @@ function received(context: Context, filter: FilterJson) {
       .filter((payment) => isEffective(payment) && !isExchange(context, payment))
       .map((payment) => ({
         numero: order.numero,
+        documento: documentLabel(order),
         cliente: order.pessoa?.nome,
         forma: payment.formaPagamentoNome,
         valor: fromCents(keptCents(order, payment)),
