@@ -726,4 +726,9 @@ it("a card company that stands in the register pays its sales less a fee that is
   await bank.says([9, 7310, "JANGADA ADQUIRENTE"]);
   expect(await launched(bank, 7310)).toMatch(/30,00 a menos, que ficam como taxa/);
   expect([await launched(bank, 7310, "SIM"), isPaid(sale)]).toEqual(["done", true]);
+  // From then on its words are known, also where a sale was typed with too few parts.
+  const inParts = owe("rec", "Cartão", 9100, { ...sold, vencimento: startOf(ago(2)) });
+  await bank.says([2, 3010, "JANGADA ADQUIRENTE"]);
+  expect(await launched(bank, 3010)).toMatch(/9\.100,00 em aberto.*pagam o que vence primeiro/);
+  expect([await launched(bank, 3010, "SIM"), titles(ana).get(inParts).divida]).toEqual(["done", 6090]);
 });

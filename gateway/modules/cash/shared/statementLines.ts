@@ -25,6 +25,21 @@ export const movementsOfLine = ({
 
 const situacao = "CONCILIADO";
 
+/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
+export function usuallyFor(
+  context: Context,
+  { caixaId, descricao, data = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson | undefined {
+  const [last] = lines(context).list({
+    match: { caixaId, descricao, situacao },
+    conditions: around([data], 70, 0, "data"),
+    orderBy: [{ fieldName: "data", direction: "DESC" }],
+    limit: 1,
+  });
+  const [id] = last ? movementsOfLine(last) : [];
+  return id ? context.records(MovimentoCaixaSchema).find(id) : undefined;
+}
+
 /** Matched lines of the account that may stand for several movements, of which these are some. */
 const matchedNear = (movements: readonly MovimentoCaixaJson[]): Query<ExtratoLancamentoJson> => ({
   match: { caixaId: movements[0]!.caixa, situacao },

@@ -13,7 +13,7 @@ import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { broughtDebt, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, usuallyFor, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
@@ -129,16 +129,24 @@ const isSigned = ({ descricao = "" }: ExtratoLancamentoJson, open: readonly Invo
     open.flatMap(({ name = [] }) => name),
   )[0]!.length > 0;
 
-/** Whether the line is of somebody who passes money on. */
-function isFromOperator(line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean {
-  const text = fold(line.descricao ?? "");
-  return CARDS.test(text) || VOUCHERS.test(text) || isSigned(line, open);
-}
-
 /** Who sends money himself is no card company. */
 function isSent(line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean {
   const text = fold(line.descricao ?? "");
   return /\b(pix|ted|doc|tev|transf|dep)/.test(text) && !VOUCHERS.test(text) && !isSigned(line, open);
+}
+
+/** Whether lines with these words have paid sales by card before: not all card companies have a name that is known here. */
+function hasPaidCards(context: Context, line: ExtratoLancamentoJson): boolean {
+  const { source, sourceId = "" } = usuallyFor(context, line) ?? {};
+  const title = source === "TITULO" ? titles(context).find(sourceId) : undefined;
+  return Boolean(title && isOperators(title));
+}
+
+/** Whether the line is of somebody who passes money on. */
+function isFromOperator(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean {
+  const text = fold(line.descricao ?? "");
+  const isNamed = CARDS.test(text) || VOUCHERS.test(text) || isSigned(line, open);
+  return isNamed || (!isSent(line, open) && hasPaidCards(context, line));
 }
 
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
@@ -151,7 +159,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   // What names a customer is his.
   if (isSent(line, open)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
-  const isOperator = isFromOperator(line, open);
+  const isOperator = isFromOperator(context, line, open);
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const daysApart = (own: readonly Invoice[]) => Math.abs(dayNumber(own.at(-1)!.due) - dayNumber(line.data));
   const nearest = (some: readonly Invoice[][], aDay = 0) => {
@@ -424,7 +432,7 @@ export const ofCards: Recogniser = (asked) => {
  */
 export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const owed = owedByCards(context, line);
-  if (!isFromOperator(line, owed)) return [];
+  if (!isFromOperator(context, line, owed)) return [];
   const all = owedByCards(context, line, AT_ANY_TIME);
   const day = all.map(({ due }) => dayOf(due!)).findLast((due) => due <= dayOf(line.data!));
   const now = all.filter(({ due }) => dayOf(due!) === day);

@@ -1,19 +1,17 @@
 /** Planned bills, such as wages and energy, that the bank's lines pay otherwise than they were entered. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import type { Context } from "../../../core/context.ts";
 import { isRecurring } from "../../titles/shared/titles.ts";
-import { lines, movementsOfLine } from "../shared/statementLines.ts";
+import { usuallyFor } from "../shared/statementLines.ts";
 import { onDay, type Recogniser } from "./asked.ts";
 import { mostOf } from "./groups.ts";
 import { openAround } from "./groupsAround.ts";
 import { idOf, openInvoices } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
-import { around, NEAR } from "./reach.ts";
+import { NEAR } from "./reach.ts";
 
 const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
 
@@ -41,18 +39,6 @@ export const billInParts: Recogniser = (asked) => {
   });
 };
 
-/** The account of the chart for which the same words stood on the last statements, such as each month's "DEB AUT COPEL". */
-function usualAccount(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): string | undefined {
-  const [last] = lines(context).list({
-    match: { caixaId, descricao, situacao: "CONCILIADO" },
-    conditions: around([data], 70, 0, "data"),
-    orderBy: [{ fieldName: "data", direction: "DESC" }],
-    limit: 1,
-  });
-  const [id] = last ? movementsOfLine(last) : [];
-  return id && context.records(MovimentoCaixaSchema).find(id)?.planoContaId;
-}
-
 /**
  * A bill that was planned with about this amount, such as the energy of each month, in the account of the chart that the user has chosen. It may name
  * its supplier otherwise than the bank.
@@ -60,7 +46,7 @@ function usualAccount(context: Context, { caixaId, descricao, data = "" }: Extra
 export const plannedBill: Recogniser = (asked) => {
   const { context, line, isIncome, paid, sender } = asked;
   if (isIncome || namesSomebody(context, sender)) return undefined;
-  const planoContaId = asked.planoContaId || usualAccount(context, line);
+  const planoContaId = asked.planoContaId || usuallyFor(context, line)?.planoContaId;
   if (!planoContaId) return undefined;
   const bills = openInvoices(context, line, { tipo: "pag", planoContaId }, [NEAR.title, NEAR.title]);
   const bill = bills.find(
