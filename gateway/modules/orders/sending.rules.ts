@@ -8,7 +8,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { fillVariables, namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import {
   documentLabel,
   documentType,
@@ -31,7 +31,7 @@ import {
   recordCharge,
   thoseToCharge,
 } from "../billing/shared/charges.ts";
-import { namesContact, noteWritten } from "../messages/shared/writtenToMany.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";

@@ -8,7 +8,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { CAUGHT_UP_DAYS } from "../../../src/modules/policies/shared/repurchase.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { fillVariables, namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
@@ -22,7 +22,6 @@ import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shar
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
-import { namesContact } from "../messages/shared/writtenToMany.ts";
 import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import {
   forgetOrder,

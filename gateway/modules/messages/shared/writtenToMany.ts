@@ -27,9 +27,6 @@ export function demandOwnName(context: Context, { type, customFields = {} }: Mes
     throw forbidden("Só quem cria campanhas escolhe o nome do remetente e o endereço para respostas.", CAMPAIGNS);
 }
 
-/** Whether a text says where to pay or to call. */
-export const namesContact = (text = ""): boolean => /\d(?:[ .()/-]{0,2}\d){7}|@|www\.|https?:/i.test(text);
-
 const WRITTEN = "gateway.WrittenToday";
 const MOST_KEPT = 2000;
 interface Written {

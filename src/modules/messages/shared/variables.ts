@@ -8,6 +8,20 @@ export const variablesIn = (text: string): string[] => [
   ...new Set(Array.from(text.matchAll(VARIABLE), ([, name]) => name)),
 ];
 
+/** Whether a text says where to pay or to call. */
+export const namesContact = (text = ""): boolean =>
+  /\d(?:[ .()/-]{0,2}\d){7}|[\da-f]{8}-[\da-f]{4}-|@|www\.|https?:/i.test(text);
+
+/** Customers' names. Whoever sells may write them, and would speak to the customer in the company's name. */
+const NAMES = new Set(["cliente.nome", "person.name", "nome", "contato", "fantasia"]);
+
+/** A name is no place for an account: it ends before the first sign that only a sentence has. Small firms' names begin with a number. */
+const withoutContact = (name: string): string =>
+  namesContact(name) ? /^[^\d,;:!?@/]*/.exec(name.replace(/^[\d\s./-]+/, ""))![0].trim() : name;
+
 /** The text with its values. A variable that has none stays as it is, so that it is seen before it is sent. */
 export const fillVariables = (text: string, values: VariableValues, write = (value: string) => value): string =>
-  text.replace(VARIABLE, (token, name: string) => (values[name] === undefined ? token : write(values[name])));
+  text.replace(VARIABLE, (token, name: string) => {
+    const value = values[name];
+    return value === undefined ? token : write(NAMES.has(name) ? withoutContact(value) : value);
+  });
