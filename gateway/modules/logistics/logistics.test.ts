@@ -146,9 +146,11 @@ it("sends the driver to where the customer lives by now, and tells him what to c
     0, 30, 30,
   ]);
   // He phones while the driver is on his way.
+  changeOrder(ana, own.id!, (order) => ({ ...order, delivery: { deliveryInstructions: "Para Dona Lúcia" } }));
   move("Rua do Cais");
   const { shipmentList = [] } = await post<{ shipmentList?: ShipmentJson[] }>("/shipments/mine");
   expect(stops(shipmentList.find((one) => one.id === truckId)!)[0]).toEqual(["Rua do Cais, 7", 0]);
+  expect(shipmentList.find((one) => one.id === truckId)!.orders![0]!.instructions).toBe("Para Dona Lúcia");
 });
 
 it("lets each of two drivers ask for the goods that he brings, and no customer pay twice", async () => {

@@ -109,6 +109,7 @@ export function factsOf(order: PedidoJson): ShipmentOrderJson {
     phone: pessoa.telefone,
     total: valorTotal,
     toCollect: toCollect(order),
+    instructions: delivery?.deliveryInstructions,
     address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "),
     city,
     state,
