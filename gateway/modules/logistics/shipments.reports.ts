@@ -83,6 +83,7 @@ const reports: ReportDefinition[] = [
                 { label: "Falta pagar", text: "{toCollect|moeda}" },
               ],
             },
+            { when: "instructions", label: "Instruções de entrega", text: "{instructions}" },
             {
               space: 3,
               table: {
