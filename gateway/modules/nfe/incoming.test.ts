@@ -573,7 +573,7 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
     const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [came!.id], itensADevolver });
     await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
     const product = shop.records(ProdutoSchema).first({ match: { nome: "Armação" } });
-    return [nfe.produtos![0]!.cfop, product!.quantidadeEstoqueTotal];
+    return [nfe.produtos![0]!.cfop, product!.quantidadeEstoqueTotal, nfe.naturezaOperacao];
   };
   const lent = companies
     .as("shop.admin")
@@ -581,9 +581,9 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
     .list({ match: { "produtos[*].cfop": "1917" } });
   const left = await ask("shop", "POST", "/nfe-entrada/itens-para-devolver", { ids: [lent[0]!.id] });
   expect(left).toMatchObject({ itens: [{ quantidadeDevolver: 7 }] });
-  expect(await giveBack("1917", 4)).toEqual(["5918", 6]);
+  expect(await giveBack("1917", 4)).toEqual(["5918", 6, "DEVOLUÇÃO DE CONSIGNAÇÃO"]);
   // A frame that was billed, and is faulty.
-  expect(await giveBack("1114", 1)).toEqual(["5202", 5]);
+  expect(await giveBack("1114", 1)).toEqual(["5202", 5, "DEVOLUÇÃO DE COMPRA"]);
 });
 
 // One saw is there, which has cost 60 and is sold for 100. Another one comes with a note of 100.

@@ -491,9 +491,11 @@ export function makeReturn(
       tipoOperacao,
       naturezaOperacao: isOnlySentBack({ produtos: items })
         ? "RETORNO DE MERCADORIA"
-        : isLeaving
-          ? "DEVOLUÇÃO DE COMPRA"
-          : "DEVOLUÇÃO DE VENDA",
+        : items.every(({ cfop = "" }) => cfop.endsWith("918"))
+          ? "DEVOLUÇÃO DE CONSIGNAÇÃO"
+          : isLeaving
+            ? "DEVOLUÇÃO DE COMPRA"
+            : "DEVOLUÇÃO DE VENDA",
       // Returned goods will be sold again by the supplier, so mark him as a reseller.
       pessoa: { ...recipient, ...(isLeaving && { revenda: true }) },
       // What was taken along comes back to the counter: no other state has a part in it.
