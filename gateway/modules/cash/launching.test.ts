@@ -732,3 +732,14 @@ it("a card company that stands in the register pays its sales less a fee that is
   expect(await launched(bank, 3010)).toMatch(/9\.100,00 em aberto.*pagam o que vence primeiro/);
   expect([await launched(bank, 3010, "SIM"), titles(ana).get(inParts).divida]).toEqual(["done", 6090]);
 });
+
+it("taxes that were entered one by one and paid at once are paid", async () => {
+  const bank = makeBank();
+  const taxes = [1012.07, 1583.26].map((valor, place) => {
+    const line = { key: "1", descricao: `Guia ${place}`, valor, vencimento: startOf(ago(0)) };
+    return makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
+  });
+  await bank.says([0, -2595.33, "PAG ELETRONICO TRIBUTOS"]);
+  expect(await launched(bank, -2595.33)).toMatch(/2\.595,33 estão em aberto em Guia . .* e Guia ./);
+  expect([await launched(bank, -2595.33, "SIM"), ...taxes.map(isPaid)]).toEqual(["done", true, true]);
+});

@@ -4,11 +4,11 @@ import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isRecurring } from "../../titles/shared/titles.ts";
-import { usuallyFor } from "../shared/statementLines.ts";
-import { onDay, type Recogniser } from "./asked.ts";
-import { mostOf } from "./groups.ts";
+import { GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
+import { listed, onDay, type Recogniser } from "./asked.ts";
+import { comingTo, mostOf } from "./groups.ts";
 import { openAround } from "./groupsAround.ts";
-import { idOf, openInvoices } from "./invoices.ts";
+import { idOf, openInvoices, owedOf } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
 import { NEAR } from "./reach.ts";
@@ -37,6 +37,23 @@ export const billInParts: Recogniser = (asked) => {
       },
     };
   });
+};
+
+/** Several such bills that were paid at once, such as what a month's wages cost in taxes. */
+export const billsTogether: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const due = isIncome ? [] : openInvoices(context, line, { tipo: "pag" }, [GROUP_DAYS, GROUP_DAYS]);
+  const bills = comingTo(
+    paid,
+    due.filter(({ person }) => !person),
+    owedOf,
+  );
+  if (!bills || bills.length < 2) return undefined;
+  return {
+    question: `${asked.money()} estão em aberto em ${listed(bills.map(({ label, title }) => `${title!.descricao} (${label})`))}.`,
+    about: bills.map(idOf),
+    agree: () => payTogether(context, line, bills),
+  };
 };
 
 /**
