@@ -743,3 +743,11 @@ it("taxes that were entered one by one and paid at once are paid", async () => {
   expect(await launched(bank, -2595.33)).toMatch(/2\.595,33 estão em aberto em Guia . .* e Guia ./);
   expect([await launched(bank, -2595.33, "SIM"), ...taxes.map(isPaid)]).toEqual(["done", true, true]);
 });
+
+it("what somebody gets beside his wage, and in time, is for overtime and no interest", async () => {
+  const bank = makeBank();
+  const wage = owe("pag", "Jandira Ramalho", 1750);
+  await bank.says([0, -1840, "PIX ENVIADO JANDIRA RAMALHO"]);
+  expect(await launched(bank, -1840)).toMatch(/90,00 são lançados como você descreveu/);
+  expect([await launched(bank, -1840, "SIM"), isPaid(wage)]).toEqual(["done", true]);
+});

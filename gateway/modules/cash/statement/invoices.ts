@@ -176,9 +176,15 @@ export function lateBills(context: Context, line: ExtratoLancamentoJson, named: 
     );
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
-  return (named.length || !isAnybodys() ? named : overdue())
-    .filter(({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST))
-    .toSorted((one, other) => other.owed - one.owed);
+  return (
+    (named.length || !isAnybodys() ? named : overdue())
+      // Who pays in time owes no interest: more than a wage is for overtime.
+      .filter(
+        ({ owed, due }) =>
+          dayOf(due!) < dayOf(line.data!) && paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
+      )
+      .toSorted((one, other) => other.owed - one.owed)
+  );
 }
 
 /** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */
