@@ -990,7 +990,10 @@ it("where most clients buy when they come, the word of the week names those who 
   vi.setSystemTime(start + 86_400_000 + 60_000);
   for (const buys of [true, false]) await come("Joana", buys, { customerId: "" });
   vi.setSystemTime(start + 86_400_000 + 120_000);
-  await come("Nara", false, { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() });
+  const late = { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() } as const;
+  const { id: agendaEventId } = await come("Nara", false, late);
+  // Nor was it her who has bought what somebody writes to her visit.
+  await sell(boss, { pessoa: { nome: "Otacílio" }, agendaEventId });
   await come("Olívia", false, {
     status: "EVENT_STATUS_CANCELLED",
     startTime: new Date(start + 2 * 86_400_000).toISOString(),

@@ -92,6 +92,13 @@ function hasBought(context: Context, event: EventJson): boolean {
 
 const firstName = (name = ""): string => fold(name).trim().split(/\s+/)[0]!;
 
+/** Whether a sale was written for the visit: anybody can name an appointment in a stranger's. Somebody else may pay for the work. */
+const isForVisit =
+  ({ customerId, customerName, serviceId }: EventJson) =>
+  ({ pessoa = {}, servicos = [] }: PedidoJson): boolean =>
+    (customerId ? pessoa.id === customerId : firstName(pessoa.nome) === firstName(customerName)) ||
+    servicos.some(({ servicoId }) => !serviceId || servicoId === serviceId);
+
 /**
  * The same for clients who are only a typed name: on that day somebody of this name has bought, or somebody without any. Each sale
  * is one client's.
@@ -123,7 +130,9 @@ joinWeek({
     // Each looks through all that a client has ever bought, which tills need not wait for.
     const hasBoughtByName = buyersByName(context);
     await inPortions(usual, (event) => {
-      const linked = orders(context).list({ match: { ...standing, agendaEventId: event.id } });
+      const linked = orders(context)
+        .list({ match: { ...standing, agendaEventId: event.id } })
+        .filter(isForVisit(event));
       const isSold = event.customerId ? hasBought(context, event) : hasBoughtByName(event);
       if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
     });
