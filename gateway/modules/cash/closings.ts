@@ -31,7 +31,7 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
-import { findMovement, postMovement, transferMoney } from "./shared/movements.ts";
+import { findMovement, isStanding, postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
@@ -74,6 +74,8 @@ function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | un
   );
   return used;
 }
+
+const DAY = 86_400_000;
 
 const uneven = defineEvent({
   key: "financeiro.fechamento.diferenca",
@@ -119,6 +121,25 @@ function whoElse(
   ].join("");
 }
 
+/** Bills and purchases that came to just what is too much: they were hardly paid from this drawer, though whoever entered them left it so. */
+function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
+  const { turnoId = "", dataHoraFinal = "" } = closing;
+  const since = new Date(Date.parse(dataHoraFinal) - DAY).toISOString();
+  const paid = context.records(MovimentoCaixaSchema).first({
+    match: {
+      ...{ gaveta: drawerOf(turns(context).get(turnoId)), tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"] },
+      valor: fromCents(-cashFound(closing)),
+    },
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: since },
+      { fieldName: "createdAt", operator: "LTE", value: dataHoraFinal },
+    ],
+  });
+  return paid && isStanding(paid)
+    ? `Tanto saiu em "${paid.descricao}": se foi pago com outro dinheiro, cancele esse pagamento e lance-o na conta de onde saiu. `
+    : "";
+}
+
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
@@ -133,7 +154,10 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
-  const others = cents < 0 ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("") : "";
+  const others =
+    cents < 0
+      ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
+      : paidWithOther(context, closing);
   const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
 }
@@ -221,8 +245,6 @@ function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string
     return { modalidade, changed: sign * changed, rest: amount - sign * changed };
   });
 }
-
-const DAY = 86_400_000;
 
 /** What a count has found too much or too little of cash, without what was typed as another kind. */
 const cashFound = ({ apuracoes = [] }: FechamentoCaixaJson): Cents =>

@@ -54,6 +54,15 @@ it("cash that left the drawer, for whoever was to get it", async () => {
   ]);
 });
 
+it("too much cash, of which just so much was paid with the safe's", async () => {
+  const shop = makeShop("market");
+  shop.sell("lia", 249);
+  await shop.pay("lia", 86.4);
+  await shop.count("lia", 249);
+  const { ana } = shop.people;
+  expect(inboxOf(ana, ana.user.id!).map(({ body }) => body)).toEqual([expect.stringContaining("Tanto saiu em")]);
+});
+
 it("cash in other currencies, which no count compares", async () => {
   const { people, count } = makeShop("border", true);
   const { id = "" } = people.ana.records(CaixaSchema).create({ nome: "Dólares", tipoMoeda: "USD" });
