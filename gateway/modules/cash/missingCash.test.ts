@@ -63,6 +63,14 @@ it("too much cash, of which just so much was paid with the safe's", async () => 
   expect(inboxOf(ana, ana.user.id!).map(({ body }) => body)).toEqual([expect.stringContaining("Tanto saiu em")]);
 });
 
+it("what only the bank can know, such as transfers", async () => {
+  const shop = makeShop("transfers");
+  shop.sell("lia", 689, "TRANSFERENCIA BANCARIA");
+  expect(closingNotes(await shop.count("lia", 0)).map(plain)).toEqual([
+    "R$ 689,00 em Transferência bancária, que ninguém contou. Confira no extrato.",
+  ]);
+});
+
 it("cash in other currencies, which no count compares", async () => {
   const { people, count } = makeShop("border", true);
   const { id = "" } = people.ana.records(CaixaSchema).create({ nome: "Dólares", tipoMoeda: "USD" });

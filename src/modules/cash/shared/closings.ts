@@ -1,8 +1,9 @@
-import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { ApuracaoJson, FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDatetime } from "../../../core/format/dates.ts";
 import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 import { sum, toCents } from "../../../core/money/money.ts";
+import { isCard, paymentTypeFacts, paymentTypeText } from "../../titles/shared/paymentTypes.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -42,11 +43,18 @@ export const cashInOtherKinds = (closing: FechamentoCaixaJson): number =>
 export const isGone = (closing: FechamentoCaixaJson): boolean =>
   closing.situacao === "PENDENTE" && Boolean(closing.separadoPor) && countedCash(closing) > 0;
 
+/** Whether only the bank knows that the money came: nobody has had it in his hands, and no acquirer owes it. */
+const isAtBank = ({ modalidade }: ApuracaoJson): boolean => {
+  const { countedAs, bringsMoney } = paymentTypeFacts(modalidade);
+  return !countedAs && bringsMoney && !isCard(modalidade);
+};
+
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
   const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [] } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
+  const atBank = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isAtBank) : [];
   return [
     ...(isGone(closing)
       ? [
@@ -76,6 +84,12 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ({ valor, moeda, contaNome }) =>
         `${formataDinheiro(valor, moeda)} em dinheiro estão em ${contaNome}, fora desta contagem. Confira as notas.`,
     ),
+    ...atBank
+      .filter(({ apurado }) => toCents(apurado) > 0)
+      .map(
+        ({ apurado, modalidade }) =>
+          `${formataDinheiro(apurado)} em ${paymentTypeText(modalidade)}, que ninguém contou. Confira no extrato.`,
+      ),
     ...voltaram.map(
       ({ valor, descricao }) =>
         `${formataDinheiro(valor)} voltaram ao cliente, e o comprovante ainda foi contado: ${descricao}.`,
