@@ -718,6 +718,16 @@ it("a payout of cards whose fee is not known pays the sales of its day, though t
   expect([isPaid(other!), isPaid(own!)]).toEqual([false, true]);
 });
 
+it("a day's sales that come in a line for each brand are paid by these lines, and none is taken for a fee", async () => {
+  const bank = makeBank();
+  const due = { tipoPagamento: "CARTAO CREDITO", vencimento: startOf(ago(60)) };
+  const sales = [700, 250, 50].map((valor) => owe("rec", "Cartão Seguro", valor, due));
+  await bank.says([60, 940, "CIELO VISA CREDITO"], [60, 57, "CIELO MASTER CREDITO"]);
+  expect(await launched(bank, 940)).toMatch(/940,00 pagam o que vence primeiro/);
+  expect([await launched(bank, 940, "SIM"), await launched(bank, 57, "SIM")]).toEqual(["done", "done"]);
+  expect([sales.every(isPaid), bank.balance()]).toEqual([true, 997_00]);
+});
+
 it("a card company that stands in the register pays its sales less a fee that is not known here", async () => {
   const bank = makeBank();
   ana.records(PersonSchema).create({ name: "Jangada Adquirente" });

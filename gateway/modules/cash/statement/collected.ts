@@ -18,6 +18,7 @@ import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
+import { openAround } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
@@ -62,6 +63,12 @@ const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|vale (refe
 
 const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
+/** Which sales the bank's words name: "VISA CREDITO" has some of those by credit card, and "CREDITO VISA" is any money that came. */
+function kindIn(text: string): string | undefined {
+  if (/\bdeb(ito)?\b/.test(text)) return "CARTAO DEBITO";
+  return /\b(visa|master|mastercard|elo)\b.* cred(ito)?\b/.test(text) ? "CARTAO CREDITO" : undefined;
+}
+
 /** What card companies owe around the line's day, the earliest due first; only that of whom or what it names, if it does. */
 function owedByCards(
   context: Context,
@@ -77,8 +84,8 @@ function owedByCards(
   if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
   const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
   const cards = named.length ? named : others;
-  const debit = /\bdeb(ito)?\b/.test(text) ? cards.filter(({ title }) => title!.tipoPagamento === "CARTAO DEBITO") : [];
-  return debit.length ? debit : cards;
+  const ofKind = cards.filter(({ title }) => title!.tipoPagamento === kindIn(text));
+  return ofKind.length ? ofKind : cards;
 }
 
 /** Debit and credit of one company come in lines of their own, or together. */
@@ -149,6 +156,14 @@ function isFromOperator(context: Context, line: ExtratoLancamentoJson, open: rea
   return isNamed || (!isSent(line, open) && hasPaidCards(context, line));
 }
 
+/** Whether the day's sales come in a line for each brand, of which others are still to be booked. */
+function isOneOfBrands(context: Context, line: ExtratoLancamentoJson): boolean {
+  const kind = kindIn(fold(line.descricao ?? ""));
+  const isOther = ({ id, valor = 0, data, descricao = "" }: ExtratoLancamentoJson) =>
+    id !== line.id && valor > 0 && dayOf(data!) === dayOf(line.data!) && kindIn(fold(descricao)) === kind;
+  return kind !== undefined && openAround(context, line).some(isOther);
+}
+
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const { valor = 0 } = line;
   const open = owedByCards(context, line);
@@ -158,7 +173,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const exact = [...sums, ...untilDay].find((own) => own.length > 1 && !kept(own));
   // What names a customer is his.
   if (isSent(line, open)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
-  if (exact || valor <= 0) return exact ?? [];
+  if (exact || valor <= 0 || isOneOfBrands(context, line)) return exact ?? [];
   const isOperator = isFromOperator(context, line, open);
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const daysApart = (own: readonly Invoice[]) => Math.abs(dayNumber(own.at(-1)!.due) - dayNumber(line.data));
@@ -434,7 +449,8 @@ export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson):
   const owed = owedByCards(context, line);
   if (!isFromOperator(context, line, owed)) return [];
   const all = owedByCards(context, line, AT_ANY_TIME);
-  const day = all.map(({ due }) => dayOf(due!)).findLast((due) => due <= dayOf(line.data!));
-  const now = all.filter(({ due }) => dayOf(due!) === day);
-  return [now, owed].find((own) => owedIn(own) >= toCents(line.valor)) ?? all;
+  const days = [...Map.groupBy(all, ({ due }) => dayOf(due!)).values()];
+  const last = days.filter(([one]) => dayOf(one!.due!) <= dayOf(line.data!));
+  const now = last.map((_, place) => last.slice(place).flat()).toReversed();
+  return [...now, owed].find((own) => owedIn(own) >= toCents(line.valor)) ?? all;
 }
