@@ -1,4 +1,5 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
@@ -180,5 +181,42 @@ export const disputeCard = step<{ payment: Payment }>({
     await town.call("Ana", "POST", "/contas/cancelar", { id: title.id, motivo: "Contestada pelo portador" });
     town.payments.delete(payment);
     town.paper.pay("acquirer", HOLDER, cents, "office", sale);
+  },
+});
+
+const WAGES = [411, 427, 503];
+
+/** Ana enters all wages as one bill, and the bank sends everybody his own. She may have marked the bill as paid before she reads the statement. */
+export const payWages = step<{ isPaid: boolean }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice, town) => ({
+    isPaid: choice.one(town.paper.lies("bank") >= 1341 ? [false, true] : []),
+  }),
+  says: ({ isPaid }) =>
+    `Ana enters R$ 13.41 of wages as one bill${isPaid ? ", marks it as paid" : ""}, and the bank has a line for each of three people.`,
+  take: async ({ isPaid }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const day = dayOf(new Date());
+    const bill = { tipo: "pag", descricao: "Salários", valor: 13.41, vencimento: `${day}T03:00:00Z` };
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", { contas: bill });
+    if (isPaid)
+      await town.call("Ana", "POST", "/contas/add-pagamento", {
+        ...{ id: contas.id, tipo: "pag", pagamento: { valor: 13.41, caixaId: "bank", formaPagamentoId: "pix" } },
+      });
+    const text = `SALARIO ${town.paper.money.length}`;
+    await importLines(
+      town,
+      WAGES.map((cents, place) => ({ day, text: `${text} ${"XYZ"[place]}`, cents: -cents })),
+    );
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: `${text} X`,
+    });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
+    });
+    town.paper.pay("bank", "bank's own", 1341, "office");
+    town.toldByBank = town.paper.money.length;
   },
 });
