@@ -162,7 +162,13 @@ const ofBoth = ({ form }: SaleScreen): Row[] => [
       changesSales(subject) &&
       subject.order.situacao === "PENDENTE" &&
       Number(subject.order.divida) > 0,
-    run: ({ order }) => copyText(paymentLink(order), { message: "Link de pagamento copiado." }),
+    run: async ({ order }) => {
+      await copyText(paymentLink(order), { message: "Link de pagamento copiado." });
+      const { FormaPagamentoService } = await import("@/modules/pos/shared/FormaPagamentoService");
+      if ((await new FormaPagamentoService().formasPagamentoDisponivelCheckout()).length) return;
+      const message = "A empresa não tem pagamento online: diga ao cliente como pagar.";
+      $showMessage({ title: "Link de pagamento", type: "warning", message });
+    },
   },
   {
     cmd: "pedirAvaliacao",
