@@ -1763,6 +1763,10 @@ it("who has paid hears that the goods go to another address", async () => {
     expect.stringMatching("vai para outro endereço"),
   );
   expect(orders(boss).get(pedido.id!).events!.at(-1)).toMatchObject({ userId: "bruno" });
+  const { delivery } = orders(boss).get(pedido.id!);
+  const instructed = { ...delivery, deliveryInstructions: "MUDOU: Rua do Amigo" };
+  await post(salesman, `/pedidos/${pedido.id}`, { ...body, pedido: { delivery: instructed } }, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example")[0]!.text).toMatch("tem outras instruções para a entrega");
   // Or wait at the counter.
   const fetched = { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } };
   await post(salesman, `/pedidos/${pedido.id}`, { pedido: fetched, updateMask: { paths: ["delivery"] } }, "PUT");

@@ -38,12 +38,13 @@ function tellMoved(
   order: PedidoJson,
   personId: string | undefined,
   place: string,
-  { isUsual = true, isFirst = false, what = documentLabel(order) } = {},
+  { isUsual = true, isFirst = false, what = documentLabel(order), instructions = "" } = {},
 ): void {
+  const change = place ? "agora vai para outro endereço" : "agora não vai mais para o seu endereço";
   // What somebody has typed as an address could be any sentence, in the company's name.
   const news = (company: string) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
-    text: `${what} agora ${place ? "vai para outro endereço" : "não vai mais para o seu endereço"}.`,
+    text: `${what} ${instructions ? "tem outras instruções para a entrega" : change}.`,
   });
   const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order).email });
   if (isTold || context.can(RIGHT)) return;
@@ -53,7 +54,7 @@ function tellMoved(
   const isNeeded = isFirst || isFromMarketplace(order);
   countOfDay(context, unheard, {
     about: "",
-    names: [`${what} ${place ? `vai para ${place}` : "não vai mais para o endereço do cliente"}`],
+    names: [`${what} ${instructions || (place ? `vai para ${place}` : "não vai mais para o endereço do cliente")}`],
     titleOf,
     isUsual: isUsual || isNeeded,
     callsFrom: isNeeded ? Infinity : 3,
@@ -95,6 +96,12 @@ function isBroughtAfterwards(context: Context, order: PedidoJson, before: Pedido
 const isNamedAfterwards = (order: PedidoJson, before: PedidoJson): boolean =>
   before.situacao === "FECHADO" && !before.pessoa?.nome && Boolean(order.pessoa?.nome) && !isBrought(order);
 
+/** What the driver reads below the address, if that is new. */
+function newInstructions({ delivery }: PedidoJson, before: PedidoJson): string {
+  const text = delivery?.deliveryInstructions ?? "";
+  return text === before.delivery?.deliveryInstructions ? "" : text;
+}
+
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 
 joinSales("deliveryChanges", {
@@ -106,6 +113,9 @@ joinSales("deliveryChanges", {
       tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual: false });
       return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
     }
+    const instructions = newInstructions(order, before);
+    if (instructions && isBrought(order) && !isBeingSold(context, before))
+      tellMoved(context, order, before.pessoa?.id, "", { instructions: `tem outras instruções: ${instructions}` });
     if (addressee(order) === addressee(before)) return order;
     if (isNamedAfterwards(order, before)) {
       // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now. In a
