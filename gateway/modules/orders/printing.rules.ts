@@ -24,8 +24,8 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
-import { stepsOf } from "./shared/joining.ts";
-import { changeOrder, readOrder } from "./shared/orders.ts";
+import { joinSales, stepsOf } from "./shared/joining.ts";
+import { changeOrder, orders, readOrder } from "./shared/orders.ts";
 import { askedBy } from "./shared/seenTotals.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { materialsOf } from "./shared/stock.ts";
@@ -210,6 +210,21 @@ export const listedAt = (context: Context, { id }: PedidoJson): string | undefin
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 const ONE_PAPER = 10 * 60_000;
 
+/** The sale as it stood soon after its closing: what is agreed on later proves nothing. */
+function asClosed(context: Context, order: PedidoJson): PedidoJson {
+  const soon = new Date(Date.parse(order.dataHoraFechamento ?? "") + ONE_PAPER).toISOString();
+  const versions = order.id && orders(context).find(order.id) ? orders(context).versions(order.id) : [];
+  return (versions.find(({ at }) => at <= soon)?.data as PedidoJson | undefined) ?? order;
+}
+
+// Goods may have left for the lists of documents that were merged.
+joinSales("printedSales", {
+  merged: ({ store, orgId }, sources, { id }) => {
+    const known = sources.flatMap((source) => store.get(PRINTED, orgId, fetchingKey(source.id)) ?? []);
+    if (known[0]) store.put(PRINTED, orgId, { id: fetchingKey(id), data: known[0].data });
+  },
+});
+
 /** What a paper is for: the sale, what the customer has left for repair, or what the store room hands out. */
 type Purpose = "sale" | "receipt" | "fetching";
 
@@ -232,11 +247,11 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
   const isOther = before && (before.userId !== userId || isLater(before.at));
   // What nobody was to fetch later was mostly taken along.
   const isLate = purpose !== "receipt" && isSold && isLater(dataHoraFechamento);
-  const isGone = isLate && !before && !dataHoraEntrega && !isAwaited(context, order);
+  const isGone = isLate && !before && !dataHoraEntrega && !isAwaited(context, asClosed(context, order));
   const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
   return [
     isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,
-    isGone && `Venda de ${when(dataHoraFechamento)}, sem entrega combinada`,
+    isGone && `Venda de ${when(dataHoraFechamento)}, sem entrega combinada na hora`,
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
     returnedText(context, order),
   ]

@@ -138,7 +138,23 @@ it("the first paper for goods that were paid long ago, and that nobody was to fe
   };
   const previsaoEntrega = new Date().toISOString();
   expect(copyText(ana, { ...sold, id: "later", previsaoEntrega }, "fetching")).toBe("");
-  expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada$/);
+  expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada na hora$/);
+});
+
+it("nor does it help to agree on that afterwards, or to merge an order whose goods were fetched", async () => {
+  const sold = orders(ana).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() });
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  const later = orders(ana).update(sold.id!, { ...sold, delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } });
+  expect(copyText(ana, later, "fetching")).toMatch("sem entrega combinada");
+  vi.useRealTimers();
+  const servicos = [{ servicoNome: "Bomba", quantidade: 1, valorUnitario: 689 }];
+  const open = async () =>
+    (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "os", servicos } })).pedido;
+  const [fetched, other] = [await open(), await open()];
+  copyText(ana, fetched, "fetching");
+  const ids = [other.id, fetched.id];
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "os", ids });
+  expect(copyText(new Context(shop.store, { orgId: "loja" }), pedido, "fetching")).toMatch("Outra via");
 });
 
 it("whoever hands out goods for a paper reads that there is another one, and that they were fetched", async () => {
