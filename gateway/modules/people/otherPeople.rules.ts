@@ -1,12 +1,13 @@
 /**
  * Debts, and what was paid for open sales, follow the record, whose name anybody who sells may correct. If somebody is called
  * otherwise than it began with, it may be another person's by now: he hears of it, and so does whoever gives credit if he owes or
- * can't be reached. Another surname is no news.
+ * can't be reached. Another surname is no news, but stands in the word of the week for who buys on credit: his bills speak to him by it.
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -37,6 +38,14 @@ const hasPaidAhead = (context: Context, personId: string): boolean =>
     .list({ match: { "pessoa.id": personId, situacao: "PENDENTE" } })
     .some(({ pagamentos }) => pagamentos?.some(isEffective));
 
+function tellCorrected(context: Context, was = "", name = ""): void {
+  const { name: by } = context.user;
+  const titleOf = (count: number) =>
+    count > 1 ? `${by} corrigiu ${count} nomes de quem compra a prazo` : `${by}: ${was} agora se chama ${name}`;
+  const corrected = { about: "nomes", names: [`${was} → ${name}`], titleOf, isUsual: true };
+  countOfDay(context, renamed, { ...corrected, callsFrom: Infinity, leastOfWeek: 1 });
+}
+
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
@@ -44,11 +53,15 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const company = new Context(store, { orgId: org });
   // Compared with the last one, two small steps would lead to any name.
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
-  if (isSameName(wordsOf(first.name, first.name2), wordsOf(person.name))) return;
+  const isSame = isSameName(wordsOf(first.name, first.name2), wordsOf(person.name));
   const user = company.users.find(author.id);
   const context = new Context(store, { orgId: org, user });
   if (!user || creditRights.some((key) => context.can(key))) return;
   const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
+  if (isSame) {
+    if (isOnCredit) tellCorrected(context, first.name, person.name);
+    return;
+  }
   // Who has bought nothing loses nothing by it.
   if (!isOnCredit && !orders(company).exists({ match: { "pessoa.id": id } })) return;
   const isTold =
