@@ -525,13 +525,13 @@ it("cashback for those who buy again and again at the same till is told by colle
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });
 
-it("quarters of small services that are paid in cash stand in the word of the week", async () => {
+it("quarters of small services stand in the word of the week", async () => {
   const ciro = hire("Ciro", "cashier");
   const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Corte", un: "UN", valorUnitario: 180 });
   const { id: lesson } = boss.records(ServicoSchema).create({ nome: "Aula", un: "H", valorUnitario: 180 });
   const servicos = [servicoId, lesson].map((id) => ({ servicoId: id, quantidade: 0.25 }));
   await sell(ciro, { produtos: [], servicos });
-  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos do que por serviços inteiros, em dinheiro hoje"]);
+  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos do que por serviços inteiros hoje"]);
 });
 
 it("dear goods that somebody writes into the notes of a paid sale stand in the word of the week, once", async () => {
@@ -992,8 +992,11 @@ it("where most clients buy when they come, the word of the week names those who 
   vi.setSystemTime(start + 86_400_000 + 120_000);
   const late = { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() } as const;
   const { id: agendaEventId } = await come("Nara", false, late);
-  // Nor was it her who has bought what somebody writes to her visit.
-  await sell(boss, { pessoa: { nome: "Otacílio" }, agendaEventId });
+  // Nor was it her who has bought what somebody writes to her visit, such as the work that another client has had.
+  const { id: other } = people.first({ match: { name: "Cliente 1" } })!;
+  const servicos = [{ servicoId: serviceId, quantidade: 1 }];
+  for (const sale of [{ pessoa: { nome: "Otacílio" } }, { pessoa: { id: other }, produtos: [], servicos }])
+    await sell(boss, { ...sale, agendaEventId });
   await come("Olívia", false, {
     status: "EVENT_STATUS_CANCELLED",
     startTime: new Date(start + 2 * 86_400_000).toISOString(),

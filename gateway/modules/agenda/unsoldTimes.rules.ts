@@ -92,12 +92,18 @@ function hasBought(context: Context, event: EventJson): boolean {
 
 const firstName = (name = ""): string => fold(name).trim().split(/\s+/)[0]!;
 
-/** Whether a sale was written for the visit: anybody can name an appointment in a stranger's. Somebody else may pay for the work. */
+const visitOf = (customerId = "", moment = ""): string => `${customerId} ${dayOf(moment)}`;
+
+/**
+ * Whether a sale was written for the visit: anybody can name an appointment in a stranger's. Somebody else may pay for the work, but
+ * not who came himself on that day.
+ */
 const isForVisit =
-  ({ customerId, customerName, serviceId }: EventJson) =>
-  ({ pessoa = {}, servicos = [] }: PedidoJson): boolean =>
+  ({ customerId, customerName, serviceId }: EventJson, visits: ReadonlySet<string>) =>
+  ({ createdAt, pessoa = {}, servicos = [] }: PedidoJson): boolean =>
     (customerId ? pessoa.id === customerId : firstName(pessoa.nome) === firstName(customerName)) ||
-    servicos.some(({ servicoId }) => !serviceId || servicoId === serviceId);
+    (!(pessoa.id && visits.has(visitOf(pessoa.id, createdAt))) &&
+      servicos.some(({ servicoId }) => !serviceId || servicoId === serviceId));
 
 /**
  * The same for clients who are only a typed name: on that day somebody of this name has bought, or somebody without any. Each sale
@@ -127,12 +133,13 @@ joinWeek({
     const usual = attended(context, at(last!, -USUAL_DAYS), last!);
     if (usual.length < FEW) return "";
     const unsold: EventJson[] = [];
+    const visits = new Set(usual.map(({ customerId, startTime }) => visitOf(customerId, startTime)));
     // Each looks through all that a client has ever bought, which tills need not wait for.
     const hasBoughtByName = buyersByName(context);
     await inPortions(usual, (event) => {
       const linked = orders(context)
         .list({ match: { ...standing, agendaEventId: event.id } })
-        .filter(isForVisit(event));
+        .filter(isForVisit(event, visits));
       const isSold = event.customerId ? hasBought(context, event) : hasBoughtByName(event);
       if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
     });

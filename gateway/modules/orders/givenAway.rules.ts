@@ -89,9 +89,9 @@ const atStorePrices = defineEvent({
 
 const inParts = defineEvent({
   key: "vendas.servico_parte",
-  name: "Partes de serviços, recebidas em dinheiro",
+  name: "Partes de serviços",
   description:
-    "Quanto faltou para serviços inteiros nas vendas de meio serviço, ou de um quarto, que cada colega recebeu em dinheiro: no resumo da semana",
+    "Quanto faltou para serviços inteiros nas vendas de meio serviço, ou de um quarto, que cada colega fechou: no resumo da semana",
   group: "vendas",
   permission: "vendas.pedido.estorno",
 });
@@ -124,7 +124,7 @@ function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): vo
 function tellOfWeek(context: Context, order: PedidoJson): void {
   const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
-  const ofParts = "a menos do que por serviços inteiros, em dinheiro";
+  const ofParts = "a menos do que por serviços inteiros";
   tellQuietly(context, order, inParts, ofParts, cutSmallWork(context, order));
   tellNotes(context, order);
 }

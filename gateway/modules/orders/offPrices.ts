@@ -295,11 +295,9 @@ const isSmallWork = ({ valorUnitario, quantidade }: SoldLine): boolean =>
 const cutOff = ({ valorUnitario, quantidade }: SoldLine): Cents =>
   lineTotal(valorUnitario, missingTo(Number(quantidade ?? 0)));
 
-/** What is missing to whole pieces of small work that was paid in cash. */
+/** What is missing to whole pieces of small work. */
 export const cutSmallWork = (context: Context, order: PedidoJson): Cents =>
-  order.pagamentos?.some(isCash)
-    ? missingIn(soldLines(order), (line) => (isByPiece(context, line) && isSmallWork(line) ? cutOff(line) : 0))
-    : 0;
+  missingIn(soldLines(order), (line) => (isByPiece(context, line) && isSmallWork(line) ? cutOff(line) : 0));
 
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
