@@ -32,12 +32,10 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
     own.some(cameFor(line)) &&
     (line.by === by || !town.paper.money.some((one) => one.by === line.by && cameFor(line)(one)));
   const received = town.paper.money.filter((line) => own.includes(line) || isOfHers(line));
-  // Who cancels a sale gives the slip back.
-  const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by && !town.cancelled.has(slip.sale));
   return {
     pix: town.paper.lies("bank", received),
     card: town.paper.lies("acquirer", received),
-    credit: signed.reduce((sum, { cents }) => sum + cents, 0),
+    credit: town.slipsOf(by).reduce((sum, { cents }) => sum + cents, 0),
   };
 }
 

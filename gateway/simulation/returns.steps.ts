@@ -101,10 +101,15 @@ async function endReturn(town: Town, facts: Return, devolucao: DevolucaoJson): P
   });
   const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
   const money: Moved[] = [];
+  // Whoever has his signed slip in her own till gives it back to him.
+  const unpaid = Math.min(Math.max(0, town.paper.owes(sale.customer, sale)), priceOf(lines) + taxes);
+  const slip = town.slipsOf(by).some((one) => one.sale === sale) ? { by, sale, cents: -unpaid } : undefined;
+  if (slip) town.signed.push(slip);
   const disputed = disputedOf(town, sale, priceOf(lines) + taxes);
   town.returns.set(sale, {
     money,
     disputed,
+    slip,
     id: devolucao.id!,
     lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])),
     taxes,
@@ -331,6 +336,8 @@ export const undoReturn = step<{ sale: Sale }>({
     await town.call("Ana", "POST", `/devolucao/${done.id}/cancela`, { motivo: "Registrada por engano" });
     done.isOver = true;
     const { paper } = town;
+    const { slip } = done;
+    if (slip && town.slipsOf(slip.by).includes(slip)) town.signed.push({ ...slip, cents: -slip.cents });
     // Whoever had got money for it brings that back: cash to Ana, if she has a till.
     for (const { from, cents } of done.money) {
       const isHers = from.startsWith("drawer") && town.openTills.has("Ana");

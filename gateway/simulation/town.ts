@@ -402,13 +402,15 @@ export class Town {
       money: Moved[];
       /** What of it was paid by a card whose holder has disputed that. */
       disputed?: number;
+      /** The slip that he got back. */
+      slip?: Slip;
       isOver?: boolean;
       isForGood?: boolean;
     }
   >();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
-  readonly signed: { by: Colleague; cents: number; sale: Deal }[] = [];
+  readonly signed: Slip[] = [];
   readonly closings: Closing[] = [];
   /** Whose tills are open: a till opens with the first sale that is paid there, or by hand. */
   readonly openTills = new Set<Colleague>();
@@ -440,6 +442,12 @@ export class Town {
   /** Whether a closing has counted the payment. */
   isCounted({ by, lines }: Payment): boolean {
     return this.closings.some((closing) => closing.by === by && closing.lines > lines);
+  }
+
+  /** Slips of sales on credit that lie in somebody's till since her last closing; negative: she has given it back. */
+  slipsOf(by: Colleague) {
+    const last = this.closings.findLast((closing) => closing.by === by);
+    return this.signed.slice(last?.signed).filter((slip) => slip.by === by && !this.cancelled.has(slip.sale));
   }
 
   waitingClosing(by: Colleague): Closing | undefined {
@@ -623,6 +631,12 @@ export interface Payment extends Deal {
   cents: number;
   /** How many lines of money there were on paper by then. */
   lines: number;
+}
+
+interface Slip {
+  by: Colleague;
+  cents: number;
+  sale: Deal;
 }
 
 /** A till that was counted and closed. */
