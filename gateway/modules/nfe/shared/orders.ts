@@ -8,7 +8,7 @@ import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
-import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
+import { orders, putOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
 import { changedOn, isPastMonth, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
 import { settleNoteDebts } from "./noteDebts.ts";
 import { ordersOf, storeTold } from "./noteSales.ts";
@@ -85,7 +85,7 @@ export function storeInOrders(
     const next = change(before);
     // A note that isn't valid yet moves neither goods nor debts, and may be one of hundreds of sales.
     if (!validNotesOn(before).length && !validNotesOn(next).length) {
-      const told = orders(context).update(id, { ...next, revisao: (before.revisao ?? 0) + 1 }, { version: false });
+      const told = putOrder(context, next, before);
       context.afterwards(() => tellPages(context, told));
       return [];
     }

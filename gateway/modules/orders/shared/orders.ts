@@ -517,6 +517,21 @@ function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): 
   return isFitting ? order : { ...order, acrescimoPercentual: asPercent(surcharge, subtotal, 3) };
 }
 
+/** Stores a document and nothing else, for what concerns neither goods nor money, such as the draft of its note. */
+export function putOrder(
+  { store, orgId, caller }: Context,
+  order: PedidoJson,
+  before: PedidoJson | undefined,
+  action?: "CREATE" | "UPDATE",
+): PedidoJson {
+  const next = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
+  // Also removes members with default values.
+  const data = readMessage(PedidoSchema, next);
+  const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
+  store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
+  return data as PedidoJson;
+}
+
 /**
  * Stores a document and runs all following steps. Only changes of the header create a version: a version for each of 500 lines would store 500
  * whole documents.
@@ -528,7 +543,6 @@ export function storeOrder(
   action?: "CREATE" | "UPDATE",
   formerOf?: JoinedLines["formerOf"],
 ): PedidoJson {
-  const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
     const own = withSellersLines(withOwnLines(withRegisteredName(context, changed, before)), before);
@@ -548,19 +562,11 @@ export function storeOrder(
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
     const following = before ? stepsOf("goods", order).map((look) => look(context, order, before)) : [];
     order = settleStock(context, order, before, formerOf);
-    order = {
-      ...order,
-      validadeDescricao: order.validade ? `Válido até ${formatDatetime(order.validade, "DD/MM/YYYY")}` : "",
-      revisao: (before?.revisao ?? 0) + 1,
-      updatedAt: new Date().toISOString(),
-    };
-    // Also removes members with default values.
-    const data = readMessage(PedidoSchema, order);
-    const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
-    store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
-    for (const follow of stepsOf("stored", order)) follow(context, data as PedidoJson, before);
+    const validadeDescricao = order.validade ? `Válido até ${formatDatetime(order.validade, "DD/MM/YYYY")}` : "";
+    const data = putOrder(context, { ...order, validadeDescricao }, before, action);
+    for (const follow of stepsOf("stored", order)) follow(context, data, before);
     for (const follow of following) follow?.();
-    tellFollowers(context, data as PedidoJson, before);
+    tellFollowers(context, data, before);
     // What follows may have changed it once more.
     return orders(context).get(order.id!);
   });
