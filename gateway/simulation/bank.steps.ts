@@ -166,6 +166,34 @@ export const acquirerPays = step<{ isLess: boolean }>({
   },
 });
 
+/** All that it owes comes in one line of the statement, and it may round its fees otherwise. Ana agrees that these are her sales. */
+export const acquirerSends = step<{ more: number }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    choice.one([owedByAcquirer(town)].filter((owed) => owed > 100));
+    return { more: choice.one([0, 1, -1]) };
+  },
+  says: ({ more }, town) => `The bank's statement tells ${reais(owedByAcquirer(town) + more)} for sales by card.`,
+  take: async ({ more }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const cents = owedByAcquirer(town) + more;
+    const text = `VENDAS CARTAO ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: text,
+    });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
+    });
+    if (more > 0) town.paper.pay("bank's own", "acquirer", more, UNSAID);
+    if (more < 0) town.paper.pay("acquirer", "bank's own", -more, UNSAID);
+    town.paper.pay("acquirer", "bank", cents, UNSAID);
+    town.toldByBank = town.paper.money.length;
+  },
+});
+
 /** The holder says that he has bought nothing: the acquirer keeps the money. */
 export const disputeCard = step<{ payment: Payment }>({
   hasHappened: true,
