@@ -683,6 +683,13 @@ it("who has paid his boleto and sends as much once more has credit, also where t
   expect(await launched(bank, 1983)).toMatch(/Pedra Azul.*crédito/);
 });
 
+it("the bill of a company that banks call CIA is paid by its line, though they take a little more", async () => {
+  const bank = makeBank();
+  owe("pag", "Companhia de Saneamento", 600);
+  await bank.says([0, -612.4, "DEB AUT CIA SANEAMENTO"]);
+  expect(await launched(bank, -612.4)).toMatch(/Companhia de Saneamento tem R\$\s600,00 em aberto/);
+});
+
 it.each([
   [203.77, /186,40 estão em aberto .*17,37 são lançados/],
   [160.4, /26,00 a menos deixam de ser devidos/],

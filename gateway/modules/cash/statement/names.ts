@@ -4,6 +4,7 @@ import { fold } from "../../../core/filter.ts";
 const wordsOf = (text: string): string[] => [
   ...new Set(
     fold(text)
+      .replace(/\bcia\b/g, "companhia")
       .split(/[^a-z\d]+/)
       .filter((word) => word.length > 2),
   ),
