@@ -17,6 +17,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
+import { askForWithdrawals, paidThen } from "./withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
@@ -142,9 +143,9 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
 
 // --- Settling many titles
 
-const settle = (context: Context, payment: Payment) =>
-  named(context, ({ id }) => {
-    const booked = bookPayment(context, id!, payment);
+const settle = (context: Context, { withdrawnBefore, ...payment }: Payment & { withdrawnBefore?: boolean }) =>
+  named(context, (title) => {
+    const booked = bookPayment(context, title.id!, paidThen(context, title, payment, withdrawnBefore));
     tellWithoutMoney(context, booked.title, booked.payment);
     return booked;
   });
@@ -152,6 +153,7 @@ const settleTitles = inPieces("settlement", "Faturamento conjunto de contas", se
 
 rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   const { ids: wanted = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
+  const { withdrawnBefore } = request;
   if (!formaPagamentoId && !cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "formaPagamentoId");
   const list = readTitles(context, wanted, "baixa");
   demandOpen(list);
@@ -164,7 +166,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
     );
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
-  const payment: Payment = {
+  const payment = {
     formaPagamentoId,
     formaPagamentoNome,
     caixaId,
@@ -172,7 +174,9 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
     situacao: "LANCADO",
     dataHora,
     fixedFeeOn: ids[0],
-  };
+    withdrawnBefore,
+  } as const;
+  askForWithdrawals(context, list, payment, withdrawnBefore);
   const method = methodOf(context, formaPagamentoId);
   // Payments by credit letter or cashback are booked in one transaction: the balance must be enough for all titles.
   const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;

@@ -44,11 +44,13 @@ import {
   isRecurring,
   keepTitle,
   methodOf,
+  type Payment,
   removeTitle,
   titleLabel,
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
+import { askForWithdrawals, paidThen } from "./withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading
@@ -460,7 +462,7 @@ function tellLetOff(context: Context, before: ContasJson, after: ContasJson, { v
   });
 }
 
-rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
+rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBefore }, context) => {
   readTitle(context, id, "baixa");
   if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId)
     throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
@@ -475,12 +477,9 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
     const { total, daysLate } = debtOn(stored, day);
     // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
-    const { title, payment } = bookPayment(context, id, {
-      ...typed(pagamento),
-      comprovante,
-      situacao: "LANCADO",
-      isWhole,
-    });
+    const wanted: Payment = { ...typed(pagamento), comprovante, situacao: "LANCADO", isWhole };
+    askForWithdrawals(context, [stored], wanted, withdrawnBefore);
+    const { title, payment } = bookPayment(context, id, paidThen(context, stored, wanted, withdrawnBefore));
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);
     return { contas: withBoletoFault(context, title), pagamento: payment };

@@ -454,6 +454,8 @@ export interface Payment extends PagamentoJson {
   isWhole?: boolean;
   /** The billing wallet through which the money came. */
   wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
+  /** Where its cash lay, if not where it lies now. */
+  place?: Pick<MovimentoCaixaJson, "turnoId" | "gaveta">;
 }
 
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
@@ -498,7 +500,7 @@ function paidAt(dataHora = new Date().toISOString()): string {
 export function bookPayment(
   context: Context,
   titleId: string,
-  { fixedFeeOn = titleId, isWhole, wallet, ...payment }: Payment,
+  { fixedFeeOn = titleId, isWhole, wallet, place, ...payment }: Payment,
 ): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -547,7 +549,7 @@ export function bookPayment(
       createdAt: new Date().toISOString(),
     };
     const rated = atRateOf(context, title, dayOf(dataHora), payment.cotacaoMoeda);
-    const moved = moveMoney(context, rated, booked, amount, method, wallet);
+    const moved = moveMoney(context, rated, booked, amount, method, { ...wallet, ...place });
     // Remove the boleto after a partial payment, since its amount is too high now.
     const isPart = amount < debt.total;
     const kept = keepTitle(
@@ -803,7 +805,7 @@ function moveMoney(
   given: PagamentoJson,
   amount: Cents,
   method?: PaymentMethodJson,
-  wallet?: Payment["wallet"],
+  known?: Payment["wallet"] & Payment["place"],
 ): PagamentoJson {
   const { tipoMoeda, cotacaoMoeda } = title;
   const payment = isForeign(tipoMoeda) && cotacaoMoeda ? { ...given, cotacaoMoeda } : given;
@@ -827,7 +829,6 @@ function moveMoney(
   const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
   const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
   const movement = postMovement(context, {
-    ...wallet,
     aReceber,
     account: account.id,
     amount: title.tipo === "pag" ? -moved : moved,
@@ -852,6 +853,7 @@ function moveMoney(
     formaPagamentoId: payment.formaPagamentoId,
     formaPagamentoNome: payment.formaPagamentoNome,
     docNumber: title.numDocumento,
+    ...known,
   });
   return {
     ...payment,

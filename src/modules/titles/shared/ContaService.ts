@@ -15,6 +15,7 @@ import type {
 import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/contas/service_calls.js";
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
 import type { Call } from "#schema/call.js";
+import { answering } from "@/core/dialogs/answering";
 import { gridColumns } from "@/core/fields/columns";
 import { dayEdge, keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -121,6 +122,16 @@ const stamped = new Set(
   ].map(({ verb, path }) => `${verb} ${path}`),
 );
 
+const sameCash = { title: "Já saiu do caixa?", yes: "Sim, foi para isto", no: "Não, pagar agora" };
+
+/** Pays a bill. Where its cash seems to have left the till before, whoever pays says so. */
+const askingForWithdrawal = <Answer>(
+  pay: (answer?: { withdrawnBefore: boolean }) => Promise<Answer>,
+): Promise<Answer> =>
+  answering("MESMO_DINHEIRO", sameCash, (withdrawnBefore) =>
+    pay(withdrawnBefore === undefined ? undefined : { withdrawnBefore }),
+  );
+
 /** Tells developers what failed, and hands the failure on. */
 const noted = <T>(text: string, work: () => Promise<T>): Promise<T> => logged(text, work());
 
@@ -138,10 +149,8 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
   async adicionaPagamento(pagamento: PagamentoJson): Promise<ContasJson | undefined> {
     const { id } = this.parent.record;
     try {
-      const { contas } = await this.parent.call(
-        calls.addPagamento,
-        { id, pagamento },
-        { once: this.once.of("pay", id) },
+      const { contas } = await askingForWithdrawal((answer) =>
+        this.parent.call(calls.addPagamento, { id, pagamento, ...answer }, { once: this.once.of("pay", id) }),
       );
       return this.take(contas);
     } catch (error) {
@@ -469,7 +478,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       cartaCreditoId,
     };
     return noted("Erro ao executar faturamento conjunto:", () =>
-      this.call(calls.faturamentoConjunto, request, { once }),
+      askingForWithdrawal((answer) => this.call(calls.faturamentoConjunto, { ...request, ...answer }, { once })),
     );
   }
 
@@ -483,7 +492,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
       cartaCreditoId,
       valor: valorParcial ?? 0,
     };
-    return this.call(calls.addPagamento, { id: filtro.ids[0], pagamento }, { once });
+    return askingForWithdrawal((answer) =>
+      this.call(calls.addPagamento, { id: filtro.ids[0], pagamento, ...answer }, { once }),
+    );
   }
 
   imprimirRecibo(pagamentoId: string | null = null, ids: string[] = []): Promise<PrintResult> {

@@ -1,0 +1,39 @@
+/** A driver is paid from the till, and the bill for it is entered days later. */
+import "../../core/zone.ts";
+import { afterAll, expect, it } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
+import { outcome } from "../../core/testCompanies.ts";
+import { makeShops } from "../cash/testShop.ts";
+import { makeTitles } from "./shared/titles.ts";
+
+const { makeShop, call, close } = makeShops();
+afterAll(close);
+
+it("pays a bill once whose cash had left the till before", async () => {
+  const shop = makeShop("drinks");
+  const { ana, lia } = shop.people;
+  shop.sell("lia", 200);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 139.2, motivo: "Bebidas" });
+  await shop.accept(await shop.count("lia", 60.8), "safe");
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }).id!;
+  const bill = (key: string) =>
+    makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: key }, [
+      { key, descricao: "Cerveja", valor: 139.2 },
+    ])[0]!.id;
+  const pay = (id: string | undefined, more = {}) =>
+    call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", {
+      id,
+      pagamento: { formaPagamentoId, valor: 139.2 },
+      ...more,
+    });
+
+  const id = bill("first");
+  expect(await outcome(pay(id))).toMatch(/139,20 saíram do caixa/);
+  expect((await pay(id, { withdrawnBefore: true })).contas!.situacao).toBe("QUITADO");
+  expect([shop.inSafe(), shop.inSales()]).toEqual([60.8, 0]);
+  // The withdrawal has paid that bill, and no other.
+  shop.sell("lia", 139.2);
+  expect((await pay(bill("second"))).contas!.situacao).toBe("QUITADO");
+  expect(shop.inSales()).toBe(0);
+});

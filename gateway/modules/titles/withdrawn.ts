@@ -1,0 +1,57 @@
+/** Cash that was taken out of the till for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { isForeign } from "../../../src/core/money/currencies.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { reverseMovement, staysOutside } from "../cash/shared/movements.ts";
+import { debtOn } from "./shared/debt.ts";
+import { paymentOf } from "./shared/paymentIds.ts";
+import { methodOf, type Payment } from "./shared/titles.ts";
+
+/** Bills that a driver brings along are entered within days. */
+const DAYS = 10;
+
+/** The withdrawal of this amount that nobody has put anywhere since. */
+function withdrawalFor(context: Context, title: ContasJson, payment: Payment): MovimentoCaixaJson | undefined {
+  const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
+  if (title.tipo !== "pag" || !isCash || isForeign(title.tipoMoeda) || paymentOf(title, payment.id)) return undefined;
+  const valor = -(payment.valor ?? fromCents(debtOn(title).total));
+  const since = new Date(Date.now() - DAYS * 86_400_000).toISOString();
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "SANGRIA", valor },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
+    })
+    .find((movement) => staysOutside(context, movement));
+}
+
+/** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
+export function askForWithdrawals(
+  context: Context,
+  bills: readonly ContasJson[],
+  payment: Payment,
+  withdrawnBefore?: boolean,
+): void {
+  if (withdrawnBefore !== undefined) return;
+  const questions = bills.flatMap((title) => {
+    const taken = withdrawalFor(context, title, payment);
+    if (!taken) return [];
+    const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
+    return `${amount} saíram do caixa em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar a conta nº ${title.numero}, de ${title.pessoaNome || title.descricao}?`;
+  });
+  if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
+}
+
+/** The payment of a bill; if the till gave its cash before, then and there, in place of the withdrawal. */
+export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
+  const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
+  if (!taken) return payment;
+  const { id = "", turnoId = "", gaveta, competence, createdAt, caixa } = taken;
+  reverseMovement(context, id, `Pagamento da conta nº ${title.numero}`, turnoId, competence, createdAt);
+  return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta } };
+}
