@@ -247,7 +247,9 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
   const isOther = before && (before.userId !== userId || isLater(before.at));
   // What nobody was to fetch later was mostly taken along.
   const isLate = purpose !== "receipt" && isSold && isLater(dataHoraFechamento);
-  const isGone = isLate && !before && !dataHoraEntrega && !isAwaited(context, asClosed(context, order));
+  // The parts of a repair are in the machine, whenever that is fetched.
+  const isUsed = order.tipo === "os" && purpose === "fetching";
+  const isGone = isLate && !before && !dataHoraEntrega && (isUsed || !isAwaited(context, asClosed(context, order)));
   const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
   return [
     isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,

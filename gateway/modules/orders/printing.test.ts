@@ -138,6 +138,8 @@ it("the first paper for goods that were paid long ago, and that nobody was to fe
   };
   const previsaoEntrega = new Date().toISOString();
   expect(copyText(ana, { ...sold, id: "later", previsaoEntrega }, "fetching")).toBe("");
+  const repair = { ...sold, id: "repair", tipo: "os", os: { numeroSerie: "X-1001" } };
+  expect(copyText(ana, repair, "fetching")).toMatch("sem entrega combinada");
   expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada na hora$/);
 });
 
