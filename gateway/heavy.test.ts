@@ -93,6 +93,15 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     },
   ],
   [
+    "a note of hundreds of sales",
+    "/pedidos/gera-nf",
+    () => {
+      const produtos = [{ id: "a", produtoId: "x", nome: "Café", quantidade: 1, valorUnitario: 30, valorTotal: 30 }];
+      const sale = () => boss.records(PedidoSchema).create({ tipo: "ped", situacao: "PENDENTE", produtos }).id;
+      return { ids: many(300, sale), tipo: "nfe", apenasGerar: true };
+    },
+  ],
+  [
     "a customer's long list",
     "/pedidos/le-documento-ia",
     () => ({ texto: many(1000, (place) => `${place} x café torrado ${place} 32,90`).join("\n") }),
