@@ -659,6 +659,24 @@ it.each([true, false])(
   },
 );
 
+it("a wage that is sent with the commissions pays its part of the bill for all wages", async () => {
+  const bank = makeBank();
+  for (const name of ["Nara Quintela", "Olavo Quirino"])
+    ana.records(PersonSchema).create({ name, tags: [{ value: "employee" }] });
+  const nara = ana.records(PersonSchema).first({ match: { name: "Nara Quintela" } })!;
+  const [pessoaId, pessoaNome] = [nara.id, nara.name];
+  const line = { key: "1", descricao: "Salários", valor: 2709, vencimento: startOf(ago(0)) };
+  const wages = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
+  const earned = { ...line, descricao: "Comissão", valor: 340.57, vencimento: startOf(ago(35)), pessoaId, pessoaNome };
+  const commission = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [earned])[0]!.id!;
+  await bank.says([0, -1809, "PIX ENVIADO OLAVO QUIRINO"], [0, -1240.57, "PIX ENVIADO NARA QUINTELA"]);
+  expect(await launched(bank, -1809)).toMatch(/1\.809,00 pagam uma parte da conta/);
+  expect(await launched(bank, -1809, "SIM")).toBe("done");
+  expect(await launched(bank, -1240.57)).toMatch(/340,57 em aberto.*900,00 pagam uma parte da conta/);
+  expect(await launched(bank, -1240.57, "SIM")).toBe("done");
+  expect([isPaid(wages), isPaid(commission)]).toEqual([true, true]);
+});
+
 it("who pays two months in one transfer, without the fine of the late one, pays each of them once", async () => {
   const bank = makeBank();
   const late = owe("rec", "Condomínio Edifício Lagoa Vista", 1980, {

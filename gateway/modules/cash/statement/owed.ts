@@ -154,7 +154,7 @@ function boletosLast({ context, line, isIncome }: Asked, invoices: readonly Invo
 }
 
 /** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
-function ofMonthsOver({ data }: ExtratoLancamentoJson, open: readonly Invoice[]): readonly Invoice[] {
+export function ofMonthsOver({ data }: ExtratoLancamentoJson, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
   const latest = earned.filter(({ due }) => monthOf(due) >= monthOf(data));

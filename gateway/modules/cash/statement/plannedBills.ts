@@ -1,16 +1,19 @@
 /** Planned bills, such as wages and energy, that the bank's lines pay otherwise than they were entered. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fold } from "../../../core/filter.ts";
 import { isRecurring } from "../../titles/shared/titles.ts";
 import { GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
-import { listed, onDay, type Recogniser } from "./asked.ts";
+import { listed, onDay, openIn, type Asked, type Recogniser } from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
 import { openAround } from "./groupsAround.ts";
-import { idOf, openInvoices, owedOf } from "./invoices.ts";
+import { idOf, openInvoices, owedIn, owedOf } from "./invoices.ts";
+import { ofMonthsOver } from "./owed.ts";
 import { payTogether } from "./paying.ts";
-import { namesSomebody } from "./people.ts";
+import { knownIn, namesSomebody } from "./people.ts";
 import { NEAR } from "./reach.ts";
 
 const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
@@ -35,6 +38,36 @@ export const billInParts: Recogniser = (asked) => {
       agree() {
         for (const one of own) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
       },
+    };
+  });
+};
+
+/** How the bill for everybody's wages is entered. */
+const WAGES = /\b(salarios?|ordenados?|folha)\b/;
+
+const isEmployees = ({ context, sender }: Asked): boolean =>
+  context
+    .records(PersonSchema)
+    .list({ match: { name: knownIn(context, [sender])[0]! } })
+    .some(({ tags }) => tags?.some(({ value }) => value === "employee"));
+
+/** Somebody's own wage out of the bill for everybody's, alone or with his commissions. */
+export const wageOfOne: Recogniser = (asked) => {
+  const { context, line, isIncome, paid, invoices } = asked;
+  if (isIncome || invoices.some(({ owed }) => owed === paid)) return undefined;
+  const bill = openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title]).find(
+    ({ person, title }) => !person && WAGES.test(fold(`${title!.descricao} ${title!.planoContaNome}`)),
+  );
+  if (!bill || !isEmployees(asked)) return undefined;
+  const earned = ofMonthsOver(line, invoices);
+  return [...(earned.length ? [earned] : []), []].flatMap((others) => {
+    const wage = paid - owedIn(others);
+    if (wage <= 0 || wage > bill.owed) return [];
+    const what = others.length ? `${openIn(asked, others)} Os outros ${asked.money(wage)}` : asked.money();
+    return {
+      question: `${what} pagam uma parte da ${bill.label}: ${bill.title!.descricao}.`,
+      about: [...others, bill].map(idOf),
+      agree: () => payTogether(context, line, [...others, { ...bill, owed: wage }]),
     };
   });
 };

@@ -21,7 +21,7 @@ import {
   strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
-import { billInParts, billsTogether, plannedBill } from "./plannedBills.ts";
+import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
@@ -62,6 +62,7 @@ const likely: readonly Recogniser[] = [
   familysDebt,
   familysSum,
   billInParts,
+  wageOfOne,
   billsTogether,
   plannedBill,
   // A part of what is owed, or more.
