@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
@@ -785,4 +786,14 @@ it("what somebody gets beside his wage, and in time, is for overtime and no inte
   await bank.says([0, -1840, "PIX ENVIADO JANDIRA RAMALHO"]);
   expect(await launched(bank, -1840)).toMatch(/90,00 são lançados como você descreveu/);
   expect([await launched(bank, -1840, "SIM"), isPaid(wage)]).toEqual(["done", true]);
+});
+
+it("a rent that has risen is rent, also what the bill did not know of", async () => {
+  const bank = makeBank();
+  const rent = ana.records(PlanoContaSchema).create({ codigo: "2.9", nome: "Aluguel", tipo: "D" });
+  const bill = owe("pag", "Imobiliária Quintal", 2800, { planoContaId: rent.id });
+  await bank.says([0, -2914.6, "PAGTO BOLETO IMOBILIARIA QUINTAL"]);
+  expect([await launched(bank, -2914.6, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+  const moved = ana.records(MovimentoCaixaSchema).list({ match: { planoContaId: rent.id } });
+  expect(moved.map(({ valor }) => valor)).toContain(-114.6);
 });

@@ -3,6 +3,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -21,6 +22,14 @@ import { owedIn, type Invoice } from "./invoices.ts";
 import { launch, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
 
+/** What was paid beyond a bill is an expense like it, such as a rent that has risen, unless the user says what it is. */
+function withAccount(context: Context, said: Said, invoices: readonly Invoice[]): Said {
+  if (said.planoContaId) return said;
+  const [largest] = invoices.toSorted((one, other) => other.owed - one.owed);
+  const account = context.records(PlanoContaSchema).find(largest?.title?.planoContaId ?? "");
+  return account?.tipo === "D" ? { ...said, planoContaId: account.id, planoContaNome: account.nome } : said;
+}
+
 /** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
 export function payTogether(
   context: Context,
@@ -28,7 +37,7 @@ export function payTogether(
   invoices: readonly Invoice[],
   said?: Said,
 ): void {
-  matchWithRest(context, line, [], invoices, said);
+  matchWithRest(context, line, [], invoices, said && withAccount(context, said, invoices));
 }
 
 /** Pays these invoices by the line, however much of it came; answers the movements. */
