@@ -612,6 +612,21 @@ it("wages come with the commissions of the month before, however many sales brou
   expect([wage, ...earned].map(isPaid)).toEqual([true, ...earned.map((_, place) => place < 30)]);
 });
 
+it("commissions that are all due on one day are paid by the month in which they were earned", async () => {
+  const bank = makeBank();
+  const wage = owe("pag", "Eva Marola", 1900);
+  const { pessoaId, pessoaNome } = titles(ana).get(wage);
+  const [before, since] = [35, 3].map((days) => {
+    const line = { key: "1", descricao: "Comissão", valor: 50 + days, vencimento: startOf(ago(0)) };
+    const sale = { tipo: "pag", origem: "COMISSAO", origemId: newId() } as const;
+    const [title] = makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }]);
+    return titles(ana).update(title!.id!, { ...title!, createdAt: startOf(ago(days)) }).id!;
+  });
+  await bank.says([0, -1985, "PIX ENVIADO EVA MAROLA"]);
+  expect(await launched(bank, -1985, "SIM")).toBe("done");
+  expect([wage, before!, since!].map(isPaid)).toEqual([true, true, false]);
+});
+
 it("a wage that nobody has entered leaves the commissions of the month open that has just begun", async () => {
   const bank = makeBank();
   const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Dora Marola" });

@@ -2,6 +2,7 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
@@ -57,11 +58,15 @@ export const ownTitle: Recogniser = (asked) => {
   );
 };
 
+/** The day of the sale that brought a commission, which may be due weeks later. */
+const earnedOn = ({ title, due }: Invoice): Day => [dayOf(title!.createdAt ?? due!), dayOf(due!)].toSorted()[0]!;
+
 /** What comes to an amount: all commissions until some day, perhaps with other debts, such as a wage; or else any of these. */
 function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | undefined {
   const isCommission = ({ title }: Invoice) => title?.origem === COMMISSION;
   const others = open.filter((one) => !isCommission(one));
-  const days = [...Map.groupBy(open.filter(isCommission), ({ due }) => dayOf(due!)).values()];
+  const byDay = Map.groupBy(open.filter(isCommission), earnedOn);
+  const days = [...byDay.keys()].toSorted().map((day) => byDay.get(day)!);
   for (const place of days.keys()) {
     const earned = days.slice(0, place + 1).flat();
     const left = paid - owedIn(earned);
@@ -157,7 +162,7 @@ function boletosLast({ context, line, isIncome }: Asked, invoices: readonly Invo
 export function ofMonthsOver({ data }: ExtratoLancamentoJson, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
-  const latest = earned.filter(({ due }) => monthOf(due) >= monthOf(data));
+  const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(data));
   return latest.length < earned.length ? open.filter((one) => !latest.includes(one)) : open;
 }
 
