@@ -659,6 +659,7 @@ it("a card company that keeps more than the register says has still paid the sal
 it.each([
   ["rounds its fee otherwise", 97.01, /0,01 a mais, porque a taxa foi menor/, false],
   ["keeps the rent of its machine, and a little more", 16.6, /80,00 que não vieram.*0,40 a menos/, true],
+  ["has given money back, and has a lower fee", 88.03, /10,00 que voltaram a clientes.*1,03 a mais/, false],
 ])("a card company that %s has paid the sale, which is no new income", async (_, valor, question, isRentPaid) => {
   const bank = makeBank();
   const [pessoaNome, vencimento] = [`Cielo ${newId()}`, startOf(ago(1))];
@@ -668,6 +669,7 @@ it.each([
     ])[0]!.id!;
   const sale = owe("rec", { tipoPagamento: "CARTAO CREDITO", valor: 97, valorVendido: 100 });
   const rent = owe("pag", {});
+  if (valor === 88.03) bank.books(1, -10, { descricao: "Devolução nº 3", tipoPagamento: "CARTAO CREDITO" });
   await bank.says([0, valor, "CREDITO CARTAO"]);
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id)).toMatch(question);

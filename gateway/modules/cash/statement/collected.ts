@@ -363,6 +363,8 @@ const refundsByCard = (context: Context, line: ExtratoLancamentoJson): Movimento
     standingAround(context, line, { tipoPagamento: passedOnTypes }, REFUND_DAYS, 1).filter(({ valor }) => valor! < 0),
   );
 
+const backIn = (refunds: readonly MovimentoCaixaJson[]): Cents => -addCents(refunds.map(({ valor }) => toCents(valor)));
+
 /** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
 export const ofCardsLessRefunds: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -370,7 +372,6 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   const open = refunds.length ? owedByCards(context, line) : [];
   if (!refunds.length || isSent(line, open)) return undefined;
   const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
-  const total = (own: readonly MovimentoCaixaJson[]) => addCents(own.map(givenBack));
   const text = fold(line.descricao ?? "");
   const isAlone = !asked.isIncome && (CARDS.test(text) || SENT_BACK.test(text));
   const sums = [...payouts(open), ...payoutsUntil(open, line)];
@@ -379,7 +380,7 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
     const own =
       taken > 0 &&
       (comingTo(taken, refunds, givenBack) ??
-        [refunds, ...refunds.map((one) => [one])].find((some) => isLessFee(total(some), taken)));
+        [refunds, ...refunds.map((one) => [one])].find((some) => isLessFee(backIn(some), taken)));
     if (!own) continue;
     const fee = { descricao: "Taxa de vendas devolvidas", ...accountCalled(context, CARD_FEES) };
     return {
@@ -397,46 +398,57 @@ interface Payout {
   sales: readonly Invoice[];
   /** What the card company has kept for itself, such as the rent of its machine. */
   bills: readonly Invoice[];
+  /** What it has given back to customers. */
+  refunds: readonly MovimentoCaixaJson[];
 }
 
-/** What their fee has to explain of a payout. */
-const keptOf = ({ sales, bills }: Payout, paid: Cents): Cents => owedIn(sales) - owedIn(bills) - paid;
+const takenOff = ({ bills, refunds }: Payout): Cents => owedIn(bills) + backIn(refunds);
 
-/** Payouts of which card companies have kept their own bills. */
-function payoutsLessBills({ context, line, paid, isIncome }: Asked): Payout[] {
+/** What their fee has to explain of a payout. */
+const keptOf = (payout: Payout, paid: Cents): Cents => owedIn(payout.sales) - takenOff(payout) - paid;
+
+/** None of them, one, or all. */
+const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
+
+/** Payouts of which card companies have kept their own bills, or what went back to customers. */
+function payoutsLessKept({ context, line, paid, isIncome }: Asked): Payout[] {
   const open = isIncome ? owedByCards(context, line) : [];
   if (!open.length || isSent(line, open)) return [];
   const pessoaNome = [...new Set(open.map(({ name = "" }) => name))];
   const due = openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]);
+  const returned = someOf(refundsByCard(context, line));
+  const kept = someOf(due).flatMap((bills) => returned.map((refunds) => ({ bills, refunds })));
   return [...payouts(open), ...payoutsUntil(open, line)]
-    .flatMap((sales) => [...due.map((bill) => [bill]), due].map((bills) => ({ sales, bills })))
-    .filter(({ sales, bills }) => bills.length && isPayout(sales, paid + owedIn(bills)));
+    .flatMap((sales) => kept.map((own) => ({ sales, ...own })))
+    .filter((one) => takenOff(one) && isPayout(one.sales, paid + takenOff(one)));
 }
 
 /** Sales that a card company pays in one line. */
 export const ofCards: Recogniser = (asked) => {
   const { context, line, paid } = asked;
-  const whole = { sales: payoutBehind(context, line), bills: [] };
+  const whole = { sales: payoutBehind(context, line), bills: [], refunds: [] };
   const unexplained = (one: Payout) => Math.abs(keptOf(one, paid));
-  const [payout] = [...(whole.sales.length ? [whole] : []), ...payoutsLessBills(asked)].toSorted(
+  const [payout] = [...(whole.sales.length ? [whole] : []), ...payoutsLessKept(asked)].toSorted(
     (one, other) => unexplained(one) - unexplained(other),
   );
   if (!payout) return undefined;
-  const { sales, bills } = payout;
+  const { sales, bills, refunds } = payout;
   const kept = keptOf(payout, paid);
   const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
+  const returned = `Faltam os ${asked.money(backIn(refunds))} que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
   const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";
   const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
   return {
     question: [
       openIn(asked, sales),
       ...(bills.length ? [settled] : []),
+      ...(refunds.length ? [returned] : []),
       ...(kept ? [`Vieram ${asked.money(Math.abs(kept))} ${rest}.`] : []),
     ].join(" "),
-    about: [...sales, ...bills].map(idOf),
+    about: [...[...sales, ...bills].map(idOf), ...refunds.map(({ id }) => id)],
     agree() {
       const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
-      matchWithRest(context, line, payWhole(context, line, [...owed, ...bills]), [], fee);
+      matchWithRest(context, line, [...refunds, ...payWhole(context, line, [...owed, ...bills])], [], fee);
     },
   };
 };
