@@ -544,6 +544,20 @@ const corrections: Example[] = [
     },
     stands: [[-119.8], 119.8, 0],
   },
+  {
+    name: "makes no income of a card sale that was typed as cash on a day on which another one was typed twice",
+    steps: async ({ people, sell, cancel, count, accept, inSales }) => {
+      const sold = sell("ana", 111.5, "DINHEIRO", "57");
+      const twice = sell("ana", 52.46, "CARTAO DEBITO");
+      await accept(await count("ana", 0, { cartaoDebito: 111.5 }), "safe", { lancaFalta: true });
+      cancel("ana", sold);
+      sell("ana", 111.5, "CARTAO DEBITO", "57");
+      cancel("ana", twice);
+      const found = people.ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO" } });
+      return [inSales("CARTAO DEBITO"), inSales(), found];
+    },
+    stands: [111.5, 0, 0],
+  },
 ];
 
 it.each(

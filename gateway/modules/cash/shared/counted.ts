@@ -265,6 +265,22 @@ export function seenBy(
   return open >= amount && isCertain ? closing : undefined;
 }
 
+/**
+ * The closing that has lacked this money of a document in one kind, and had too much of the kind in which it is entered now, even if
+ * another mistake of that day hides a part. `undoneBy`: what took the first payment back.
+ */
+export function foundAsOther(
+  context: Context,
+  turnoId: string,
+  undoneBy: string,
+  type: string | undefined,
+  change: Cents,
+): FechamentoCaixaJson | undefined {
+  const closing = turnoId ? closingOf(context, turnoId) : undefined;
+  const hadLacked = closing?.explicacoes?.some(({ movimentoCaixaId }) => movimentoCaixaId === undoneBy);
+  return hadLacked && Math.sign(change) * unexplained(closing!, kindOf(type)) > 0 ? closing : undefined;
+}
+
 /** Movements with which the acceptance of a closing has made the books match the count, as far as they are not taken back. */
 const corrections = (context: Context, { id }: FechamentoCaixaJson, tipoPagamento: string): MovimentoCaixaJson[] =>
   context

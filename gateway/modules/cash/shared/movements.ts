@@ -15,7 +15,7 @@ import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
-import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
+import { explain, foundAsOther, forgetExplanation, recount, seenBy } from "./counted.ts";
 import {
   coverDrawer,
   drawerPlace,
@@ -85,8 +85,10 @@ function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson 
   const seen = (turnoId?: string) => seenBy(context, turnoId ?? "", tipoPagamento, amount);
   if (source === "PEDIDO" || source === "TITULO") {
     const lost = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
-    for (const { reversedById, turnoId } of lost) {
-      const closing = reversedById ? seen(turnoId) : undefined;
+    for (const { reversedById, turnoId = "" } of lost) {
+      const closing = reversedById
+        ? (seen(turnoId) ?? foundAsOther(context, turnoId, reversedById, tipoPagamento, amount))
+        : undefined;
       if (closing) return closing;
     }
   }
