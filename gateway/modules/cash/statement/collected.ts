@@ -400,12 +400,12 @@ interface Payout {
   bills: readonly Invoice[];
   /** What it has given back to customers. */
   refunds: readonly MovimentoCaixaJson[];
+  /** What both come to. */
+  off: Cents;
 }
 
-const takenOff = ({ bills, refunds }: Payout): Cents => owedIn(bills) + backIn(refunds);
-
 /** What their fee has to explain of a payout. */
-const keptOf = (payout: Payout, paid: Cents): Cents => owedIn(payout.sales) - takenOff(payout) - paid;
+const keptOf = ({ sales, off }: Payout, paid: Cents): Cents => owedIn(sales) - off - paid;
 
 /** None of them, one, or all. */
 const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
@@ -417,16 +417,21 @@ function payoutsLessKept({ context, line, paid, isIncome }: Asked): Payout[] {
   const pessoaNome = [...new Set(open.map(({ name = "" }) => name))];
   const due = openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]);
   const returned = someOf(refundsByCard(context, line));
-  const kept = someOf(due).flatMap((bills) => returned.map((refunds) => ({ bills, refunds })));
-  return [...payouts(open), ...payoutsUntil(open, line)]
-    .flatMap((sales) => kept.map((own) => ({ sales, ...own })))
-    .filter((one) => takenOff(one) && isPayout(one.sales, paid + takenOff(one)));
+  const kept = someOf(due)
+    .flatMap((bills) => returned.map((refunds) => ({ bills, refunds, off: owedIn(bills) + backIn(refunds) })))
+    .filter(({ off }) => off);
+  return [...payouts(open), ...payoutsUntil(open, line)].flatMap((sales) => {
+    const owed = owedIn(sales);
+    // Few come near, and only these are looked at sale by sale.
+    const isNear = ({ off }: { off: Cents }) => Math.abs(owed - off - paid) <= percentOf(owed, MOST_KEPT);
+    return kept.filter((own) => isNear(own) && isPayout(sales, paid + own.off)).map((own) => ({ sales, ...own }));
+  });
 }
 
 /** Sales that a card company pays in one line. */
 export const ofCards: Recogniser = (asked) => {
   const { context, line, paid } = asked;
-  const whole = { sales: payoutBehind(context, line), bills: [], refunds: [] };
+  const whole = { sales: payoutBehind(context, line), bills: [], refunds: [], off: 0 };
   const unexplained = (one: Payout) => Math.abs(keptOf(one, paid));
   const [payout] = [...(whole.sales.length ? [whole] : []), ...payoutsLessKept(asked)].toSorted(
     (one, other) => unexplained(one) - unexplained(other),
