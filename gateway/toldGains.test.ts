@@ -525,13 +525,28 @@ it("cashback for those who buy again and again at the same till is told by colle
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });
 
+it("what a repair ends for less, after a day, stands in the word of the week and calls nobody", async () => {
+  const forbid = allow("vendas.os.cria", "vendas.os.altera", "vendas.os.exclui");
+  const davi = hire("Davi");
+  const produtos = [{ id: "gone", produtoId: "grinder", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(davi, "/pedidos", { pedido: { tipo: "os", produtos } });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await post(shop.as("davi"), `/pedidos/${pedido.id}/cancel`, { reason: "Caro" });
+  const notices = inboxOf(boss, "loja.admin").filter(({ title }) => title!.startsWith("Davi"));
+  vi.useRealTimers();
+  forbid();
+  expect(notices.map(({ title, read }) => [title, read])).toEqual([
+    [expect.stringMatching(/^Davi: R\$\s689,00 a menos em ordens de serviço mudadas ou canceladas/), true],
+  ]);
+});
+
 it("quarters of small services stand in the word of the week", async () => {
   const ciro = hire("Ciro", "cashier");
   const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Corte", un: "UN", valorUnitario: 180 });
   const { id: lesson } = boss.records(ServicoSchema).create({ nome: "Aula", un: "H", valorUnitario: 180 });
   const servicos = [servicoId, lesson].map((id) => ({ servicoId: id, quantidade: 0.25 }));
   await sell(ciro, { produtos: [], servicos });
-  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos do que por serviços inteiros hoje"]);
+  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos em serviços cobrados pela metade ou em parte hoje"]);
 });
 
 it("dear goods that somebody writes into the notes of a paid sale stand in the word of the week, once", async () => {
@@ -791,10 +806,11 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   }
   vi.useRealTimers();
   const [body = "", ...others] = told().slice(before.length);
-  expect([body.split("\n").filter((line) => /^(Yara|Zeno)/.test(line)), others]).toEqual([
-    [expect.stringMatching(/^Yara: R\$\s119,40 em devoluções, descontos e retiradas$/)],
+  expect([body.split("\n").filter((line) => /Yara|Zeno/.test(line)), others]).toEqual([
+    [expect.stringMatching(/^Em devoluções, descontos e retiradas: Yara R\$\s119,40/)],
     [],
   ]);
+  expect(body).not.toContain("Zeno");
 });
 
 it("as much as on other days calls nobody again, and stands in the word of the week", async () => {
@@ -821,7 +837,7 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   await tellWeek(boss);
   vi.useRealTimers();
   const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
-  expect([called, weeks.some(({ body }) => /^Otto: R\$\s110,00/m.test(body!))]).toEqual([
+  expect([called, weeks.some(({ body }) => /Otto R\$\s110,00/.test(body!))]).toEqual([
     [true, true, true, false, true],
     true,
   ]);
@@ -1051,7 +1067,8 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const { id: pix } = boss
     .records(PaymentMethodSchema)
     .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
-  for (const by of ["gina", "hugo"]) await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
+  for (const by of ["gina", "gina", "gina", "hugo"])
+    await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
   const wordAfter = async (days: number) => {
     vi.setSystemTime(start + days * 86_400_000);
     const now = new Date().toISOString();
@@ -1061,7 +1078,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   };
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10 \(\d+%\)/m);
-  expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s68,90 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
+  expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
   expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);

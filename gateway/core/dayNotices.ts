@@ -28,7 +28,7 @@ import { everyDay } from "./starting.ts";
 const MOST_TEXT = 1000;
 /** The word of the week has room for all colleagues of a large shop: whoever always takes least would never be named. */
 const MOST_OF_WEEK = 5000;
-const shorten = (text: string) => (text.length > MOST_TEXT ? `${text.slice(0, MOST_TEXT)}…` : text);
+const shorten = (text: string, most = MOST_TEXT) => (text.length > most ? `${text.slice(0, most)}…` : text);
 const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
@@ -47,6 +47,8 @@ export interface DayEntry {
   isUsual?: boolean;
   /** It stands in the word of the week alone, however much it is. */
   callsNobody?: boolean;
+  /** What he has written, by which a reader sees at once what it is about. */
+  words?: string;
   /** Who has done it, if not who makes the call. */
   by?: UserJson;
 }
@@ -114,7 +116,7 @@ export function tellOfDay(
   context: Context,
   event: string,
   of: string,
-  { what, amount, actionUrl, isUsual, callsNobody, by: user = context.caller.user }: DayEntry,
+  { what, amount, actionUrl, isUsual, callsNobody, words, by: user = context.caller.user }: DayEntry,
 ): void {
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
@@ -137,6 +139,7 @@ export function tellOfDay(
         by: user.name ?? "",
         of,
         ...(ordinary !== undefined && { ordinary }),
+        ...(words && { words: [...((known.words as string[] | undefined) ?? []), `"${words}"`] }),
       },
     };
   };
@@ -178,14 +181,38 @@ const TOLD = "gateway.WeekNotice";
 /** So little in a week is not worth a line. */
 const LITTLE = 20_00;
 
-/** What the notices of one kind, about one colleague, have of which nobody was called. */
-function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line: string } {
-  const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
-  const { by, of, leastOfWeek } = notices[0]!.data!;
-  const cents = total("quiet") - total("told");
-  if (of) return { cents, line: cents < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(cents))} ${of}` };
-  const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
+/** Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. */
+function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
+  const total = (own: readonly NotificationJson[]): Cents =>
+    own.reduce((sum, { data }) => sum + Number(data?.quiet ?? 0) - Number(data?.told ?? 0), 0);
   const lines = Array.from(
+    Map.groupBy(notices, ({ data }) => String(data!.of)),
+    ([of, all]) => {
+      const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
+        .map((own) => ({ own, cents: total(own) }))
+        .filter(({ cents }) => cents >= LITTLE)
+        .toSorted((one, other) => other.cents - one.cents);
+      const names = shares.map(({ own, cents }) => {
+        const words = own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []);
+        const quoted = words.length ? ` (${someOf(words)})` : "";
+        return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
+      });
+      const about = of[0]!.toLocaleUpperCase("pt-BR") + of.slice(1);
+      return { cents: shares.reduce((sum, { cents }) => sum + cents, 0), line: `${about}: ${names.join(", ")}` };
+    },
+  );
+  return lines
+    .filter(({ cents }) => cents)
+    .toSorted((one, other) => other.cents - one.cents)
+    .map(({ line }) => line);
+}
+
+/** What was only counted, by its days. */
+function countsOfWeek(notices: readonly NotificationJson[]): string[] {
+  const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
+  if (total("count") - total("told") < Number(notices[0]!.data!.leastOfWeek ?? 2)) return [];
+  const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
+  return Array.from(
     days,
     ([title, same]) =>
       `${same
@@ -193,22 +220,15 @@ function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line:
         .map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5))
         .join(", ")}: ${title}`,
   );
-  return { cents: 0, line: total("count") - total("told") < Number(leastOfWeek ?? 2) ? "" : lines.join("\n") };
 }
 
-/** The largest come first, and the rest is counted. */
 function textOfWeek(notices: readonly NotificationJson[]): string {
-  const kinds = Map.groupBy(notices, ({ data }) => data?.daySumOf);
-  kinds.delete(undefined);
-  const rests = [...kinds.values()]
-    .map(restOfWeek)
-    .filter(({ line }) => line)
-    .toSorted((one, other) => other.cents - one.cents);
-  let length = 0;
-  const shown = rests.filter(({ line }) => (length += line.length + 1) < MOST_OF_WEEK);
-  const left = rests.slice(shown.length);
-  const more = formataDinheiro(fromCents(left.reduce((sum, { cents }) => sum + cents, 0)));
-  return [...shown.map(({ line }) => line), ...(left.length ? [`e mais ${left.length}, com ${more}`] : [])].join("\n");
+  const counted = Map.groupBy(
+    notices.filter(({ data }) => data?.daySumOf && !data.of),
+    ({ data }) => data!.daySumOf,
+  );
+  const lines = [...sumsOfWeek(notices.filter(({ data }) => data?.of)), ...[...counted.values()].flatMap(countsOfWeek)];
+  return shorten(lines.join("\n"), MOST_OF_WEEK);
 }
 
 interface WeekLine {

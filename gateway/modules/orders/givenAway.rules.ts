@@ -8,9 +8,18 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
+import { type DayEntry, tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
-import { belowCounter, belowTerms, cutSmallWork, letOff, namedInNotes, offLines, offPrices } from "./offPrices.ts";
+import {
+  belowCounter,
+  belowTerms,
+  cutSmallWork,
+  letOff,
+  namedInNotes,
+  notesOf,
+  offLines,
+  offPrices,
+} from "./offPrices.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
@@ -19,6 +28,36 @@ import { tellTakenBack } from "./shared/takenBack.ts";
 
 const worthOf = (lines: readonly Line[]): Cents =>
   lines.reduce((sum, { valorUnitario, quantidade }) => sum + lineTotal(valorUnitario, quantidade), 0);
+
+/** Tells what honest people do as well, and what calls nobody, however much it is. */
+const tellQuietly = (
+  context: Context,
+  order: PedidoJson,
+  event: string,
+  of: string,
+  amount: Cents,
+  more: Pick<DayEntry, "by" | "words"> = {},
+): void =>
+  tellOfDay(context, event, of, {
+    what: documentLabel(order),
+    amount,
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+    ...more,
+  });
+
+const BELOW_PRICE = "vendido abaixo do preço cheio";
+
+const changedRepairs = defineEvent({
+  key: "vendas.os.mudada",
+  name: "Ordens de serviço mudadas ou canceladas",
+  description:
+    "Quanto saiu das ordens de serviço de cada colega antes do pagamento, com as canceladas: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+const OF_REPAIRS = "a menos em ordens de serviço mudadas ou canceladas antes do pagamento";
 
 /**
  * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
@@ -53,29 +92,14 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   const [left, whole] = [rest, worthOf(linesOf(order))];
   for (const [id, own] of lines) if (id !== order.userId) give(id, proportion(left, worthOf(own), whole));
   give(order.userId, rest);
+  // A customer hears by phone what his repair costs, and has it done in part or not at all.
+  const isRepair = order.tipo === "os" && how !== BELOW_PRICE;
   for (const [id, cents] of given) {
     const by = context.users.find(id) || user;
-    tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
+    if (isRepair) tellQuietly(context, order, changedRepairs, OF_REPAIRS, cents, { by });
+    else tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
   }
 }
-
-/** Tells what honest people do as well, and what calls nobody, however much it is. */
-const tellQuietly = (
-  context: Context,
-  order: PedidoJson,
-  event: string,
-  of: string,
-  amount: Cents,
-  by?: UserJson,
-): void =>
-  tellOfDay(context, event, of, {
-    what: documentLabel(order),
-    amount,
-    actionUrl: documentPath(order),
-    isUsual: true,
-    callsNobody: true,
-    by,
-  });
 
 /** Many customers order online and pay when they fetch it. */
 const atStorePrices = defineEvent({
@@ -114,17 +138,21 @@ function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson
   return context.users.find(written?.userId ?? "");
 }
 
+const MOST_OF_NOTES = 120;
+
 /** `before` is missing when the sale closes. */
 function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): void {
   const named = namedInNotes(context, order, before);
   const of = "em itens citados só nas observações de vendas";
-  if (named > 0) tellQuietly(context, order, inNotes, of, named, writerOfNotes(context, order));
+  if (named <= 0) return;
+  const words = notesOf(order).replace(/\s+/g, " ").slice(0, MOST_OF_NOTES);
+  tellQuietly(context, order, inNotes, of, named, { words, by: writerOfNotes(context, order) });
 }
 
 function tellOfWeek(context: Context, order: PedidoJson): void {
   const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
-  const ofParts = "a menos do que por serviços inteiros";
+  const ofParts = "a menos em serviços cobrados pela metade ou em parte";
   tellQuietly(context, order, inParts, ofParts, cutSmallWork(context, order));
   tellNotes(context, order);
 }
@@ -156,7 +184,7 @@ joinSales("givenAway", {
       ? `cancelado${why ? ` ("${why}")` : ""}`
       : off < left
         ? "tirado antes do pagamento"
-        : "vendido abaixo do preço cheio";
+        : BELOW_PRICE;
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);

@@ -203,7 +203,7 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
   });
 }
 
-const notesOf = ({ obs, customerPurchase = {}, servicos = [] }: PedidoJson): string => {
+export const notesOf = ({ obs, customerPurchase = {}, servicos = [] }: PedidoJson): string => {
   const { commitmentNumber, contractNumber, orderNumber } = customerPurchase;
   const ofServices = servicos.flatMap((line) => [line.obs, line.observacao]);
   return [obs, commitmentNumber, contractNumber, orderNumber, ...ofServices].filter(Boolean).join("; ");

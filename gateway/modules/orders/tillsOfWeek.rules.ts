@@ -76,6 +76,8 @@ const FAR_MORE = 3;
 const WORTH_A_LINE = 50_00;
 /** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
 const [DAYS_PURCHASES, FEW] = [3, 5];
+/** So many discounts in a week, and so many percent off all that was sold: regulars get less. */
+const [HABIT, MUCH_OFF] = [3, 3];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
 
@@ -91,6 +93,7 @@ interface Till {
   /** What he has written that was paid without cash, at full prices, and what he had typed off these. */
   carded: Cents;
   off: Cents;
+  offs: number;
   sales: number;
   guaranteed: number;
 }
@@ -103,6 +106,7 @@ const nothing: Till = {
   given: 0,
   carded: 0,
   off: 0,
+  offs: 0,
   sales: 0,
   guaranteed: 0,
 };
@@ -188,6 +192,7 @@ joinWeek({
       if (typist) {
         const [till, off] = [tillOf(typist), letOff(sale)];
         till.off += off;
+        if (off) till.offs++;
         till.carded += toCents(valorTotal) + off;
       }
       if (!name) continue;
@@ -210,8 +215,10 @@ joinWeek({
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
     const offers = compared(tills, ["given", "sold"], ({ given }) => given >= WORTH_A_LINE, money);
-    // Within the limit, friends get them as easily as those who tip the colleague.
-    const off = compared(tills, ["off", "carded"], (till) => till.off >= WORTH_A_LINE, money);
+    // Within the limit, friends get them as easily as those who tip the colleague. One large sale with a discount is no habit.
+    const isHabit = ({ off, offs, carded }: Till) =>
+      off >= WORTH_A_LINE && offs >= HABIT && 100 * off >= MUCH_OFF * carded;
+    const off = compared(tills, ["off", "carded"], isHabit, money);
     // Anybody cancels a large sale now and then.
     const isOften = ({ left, leavings }: Till) => left >= WORTH_A_LINE && leavings >= FEW;
     const left = compared(tills, ["left", "cash"], isOften, money);

@@ -15,6 +15,7 @@ import { creditRights } from "../titles/shared/firstCredit.ts";
 import { hasBoughtOnCredit } from "../titles/shared/titles.ts";
 import { isRegistering } from "./formerAddresses.rules.ts";
 import { tellCustomer } from "./shared/customerNews.ts";
+import { soundOf } from "./shared/spelling.ts";
 
 const renamed = defineEvent({
   key: "cadastros.pessoa.outra",
@@ -28,9 +29,11 @@ const renamed = defineEvent({
 const wordsOf = (...names: (string | undefined)[]): string[] =>
   foldWords(names.join(" ")).match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** The same first name, or a longer or shorter form. */
+/** The same first name, however it is spelt, or a longer or shorter form. */
 const isSameName = (one: string[], other: string[]): boolean =>
-  one[0] === other[0] || one.every((word) => other.includes(word)) || other.every((word) => one.includes(word));
+  soundOf(one[0] ?? "") === soundOf(other[0] ?? "") ||
+  one.every((word) => other.includes(word)) ||
+  other.every((word) => one.includes(word));
 
 /** Whether somebody has paid for a sale that is still open. */
 const hasPaidAhead = (context: Context, personId: string): boolean =>

@@ -41,6 +41,7 @@ import { checkChanges } from "../../../core/limits.ts";
 import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
+import { soundOf } from "../../people/shared/spelling.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { cityCalled } from "../../cities/shared/cities.ts";
 import { salesSettings } from "./settings.ts";
@@ -316,8 +317,9 @@ const wordsOf = ({ nome }: Buyer) =>
 /** Whether it is a name for all whom nobody knows, or none. */
 export const isAnybody = (buyer: Buyer): boolean => !buyer.cpfCnpj && !wordsOf(buyer).length;
 
-/** "Rafa" is Rafael. */
-const isSameWord = (one = "", other = ""): boolean => one.startsWith(other) || other.startsWith(one);
+/** "Rafa" is Rafael, and "Regiane" was heard as Rejane. */
+const isSameWord = (one = "", other = ""): boolean =>
+  one.startsWith(other) || other.startsWith(one) || soundOf(one) === soundOf(other);
 
 /** Signs of a CPF; a CNPJ has more. */
 const PERSONS_NUMBER = 11;
