@@ -693,6 +693,18 @@ it("a wage that is sent with the commissions pays its part of the bill for all w
   expect([isPaid(wages), isPaid(commission)]).toEqual([true, true]);
 });
 
+it("who pays some months of his contract ahead has credit", async () => {
+  const bank = makeBank();
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Vicente Quaresma" }).id, nome: "Vicente Quaresma" };
+  const servicos = [{ id: "1", servicoNome: "Vaga", quantidade: 1, valorUnitario: 221 }];
+  const { id = "" } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos });
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  await bank.says([1, 221, "PIX RECEBIDO VICENTE QUARESMA"], [0, 663, "PIX RECEBIDO VICENTE QUARESMA"]);
+  expect(await launched(bank, 221, "SIM")).toBe("done");
+  expect(orders(ana).get(id).situacao).toBe("FECHADO");
+  expect(await launched(bank, 663)).toMatch(/663,00 foram pagos adiantado.*crédito do cliente/);
+});
+
 it("who pays two months in one transfer, without the fine of the late one, pays each of them once", async () => {
   const bank = makeBank();
   const late = owe("rec", "Condomínio Edifício Lagoa Vista", 1980, {

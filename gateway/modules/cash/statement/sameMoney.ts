@@ -22,7 +22,7 @@ import {
   wholeInstalment,
 } from "./owed.ts";
 import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
-import { inVain, keptInPart, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
+import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
 const likely: readonly Recogniser[] = [
@@ -74,7 +74,7 @@ const likely: readonly Recogniser[] = [
 ];
 
 /** What it hardly is, unless nothing likelier is known. */
-const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, familysPart, ofBroughtDebts];
+const hardly: readonly Recogniser[] = [paidTwice, paidAhead, anybodysDebt, familysPart, ofBroughtDebts];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: Partial<Said>): SameMoney[] {

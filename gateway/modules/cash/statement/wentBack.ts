@@ -4,9 +4,13 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
+import { isLatest } from "../../contracts/shared/cycles.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
@@ -218,6 +222,31 @@ export const paidTwice: Recogniser = (asked) => {
         " pagou duas vezes, e o dinheiro fica como crédito do cliente.",
       about: [before.id],
       agree: () => asked.match({ contaId: letterFor(context, before.pessoaId!, line.valor!, "Pago duas vezes") }),
+    }
+  );
+};
+
+/** At least what his contract costs, from whom the line names and who owes nothing now: he pays ahead. */
+export const paidAhead: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const [name, ...others] = isIncome ? knownIn(context, [asked.sender])[0]! : [];
+  if (!name || others.length) return undefined;
+  const latest = orders(context)
+    .list({ match: { tipo: CONTRACT, "pessoa.nome": name } })
+    .find(
+      (one) =>
+        isLatest(one) &&
+        (one.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === "CONTRACT_STATUS_ACTIVE" &&
+        one.pessoa?.id &&
+        toCents(one.valorTotal) <= paid,
+    );
+  return (
+    latest && {
+      question:
+        `${name} não deve nada agora, e ${documentLabel(latest)} continua.` +
+        ` ${asked.money()} foram pagos adiantado, e ficam como crédito do cliente.`,
+      about: [latest.id],
+      agree: () => asked.match({ contaId: letterFor(context, latest.pessoa!.id!, line.valor!, "Pago adiantado") }),
     }
   );
 };
