@@ -796,6 +796,17 @@ it("a card company that stands in the register pays its sales less a fee that is
   expect([await launched(bank, 3010, "SIM"), titles(ana).get(inParts).divida]).toEqual(["done", 6090]);
 });
 
+it("a card sale that was typed as that of the other machine is found in the payout of its own", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(20)) };
+  const right = owe("rec", "Quasar Card", 691.6, sold);
+  const wrong = owe("rec", "Ventania Pagamentos", 443.3, { ...sold, valorVendido: 450 });
+  await bank.says([20, 1136.2, "QUASAR CARD REPASSE"]);
+  expect(await launched(bank, 1136.2)).toMatch(/691,60 em aberto.*444,60 parecem ser.*Ventania/);
+  expect([await launched(bank, 1136.2, "SIM"), isPaid(right), isPaid(wrong)]).toEqual(["done", true, true]);
+  expect(bank.balance()).toBe(1136_20);
+});
+
 it("taxes that were entered one by one and paid at once are paid", async () => {
   const bank = makeBank();
   const taxes = [1012.07, 1583.26].map((valor, place) => {

@@ -7,6 +7,7 @@ import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
+import { ofOtherMachine } from "./otherMachine.ts";
 import {
   anybodysDebt,
   billWithInterest,
@@ -49,6 +50,7 @@ const likely: readonly Recogniser[] = [
   ofPix,
   ofCardsLessRefunds,
   ofCards,
+  ofOtherMachine,
   lessOtherWay,
   // Gone or come before, or only moved.
   thereAndBack,
