@@ -1077,7 +1077,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10 \(\d+%\)/m);
+  expect(body).toMatch(/^Ofertas em vendas .*: Gina R\$\s1\.446,90 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
   expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);

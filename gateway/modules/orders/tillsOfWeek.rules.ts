@@ -87,8 +87,7 @@ interface Till {
   cash: Cents;
   left: Cents;
   leavings: number;
-  /** In cash from nobody in the register, and the offers that were given for it. */
-  sold: Cents;
+  /** The offers that were given for cash, whoever the sale names: that can be typed. */
   given: Cents;
   /** What he has written that was paid without cash, at full prices, and what he had typed off these. */
   carded: Cents;
@@ -102,7 +101,6 @@ const nothing: Till = {
   cash: 0,
   left: 0,
   leavings: 0,
-  sold: 0,
   given: 0,
   carded: 0,
   off: 0,
@@ -199,9 +197,7 @@ joinWeek({
       const till = tillOf(name);
       till.cash += toCents(valorTotal);
       leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
-      if (pessoa.id) continue;
       till.given += toCents(descontoAplicado?.valor);
-      till.sold += toCents(valorTotal);
     }
     const cancelled = orders(context).parts(members, {
       match: { tipo: SALES, situacao: "CANCELADO" },
@@ -214,7 +210,7 @@ joinWeek({
       const [receiver] = JSON.parse(day) as [string];
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
-    const offers = compared(tills, ["given", "sold"], ({ given }) => given >= WORTH_A_LINE, money);
+    const offers = compared(tills, ["given", "cash"], ({ given }) => given >= WORTH_A_LINE, money);
     // Within the limit, friends get them as easily as those who tip the colleague. One large sale with a discount is no habit.
     const isHabit = ({ off, offs, carded }: Till) =>
       off >= WORTH_A_LINE && offs >= HABIT && 100 * off >= MUCH_OFF * carded;
@@ -224,7 +220,7 @@ joinWeek({
     const left = compared(tills, ["left", "cash"], isOften, money);
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
-      offers && `Ofertas em vendas sem nome pagas em dinheiro (% dessas vendas): ${offers}`,
+      offers && `Ofertas em vendas pagas em dinheiro (% dessas vendas): ${offers}`,
       off && `Descontos digitados em vendas pagas sem dinheiro (% dessas vendas): ${off}`,
       left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
