@@ -684,13 +684,17 @@ it("a wage that is sent with the commissions pays its part of the bill for all w
   const line = { key: "1", descricao: "Salários", valor: 2709, vencimento: startOf(ago(0)) };
   const wages = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
   const earned = { ...line, descricao: "Comissão", valor: 340.57, vencimento: startOf(ago(35)), pessoaId, pessoaNome };
-  const commission = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [earned])[0]!.id!;
+  const [commission, latest] = [earned, { ...earned, valor: 7, vencimento: startOf(ago(0)) }].map(
+    (one) => makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [one])[0]!.id!,
+  );
   await bank.says([0, -1809, "PIX ENVIADO OLAVO QUIRINO"], [0, -1240.57, "PIX ENVIADO NARA QUINTELA"]);
   expect(await launched(bank, -1809)).toMatch(/1\.809,00 pagam uma parte da conta/);
   expect(await launched(bank, -1809, "SIM")).toBe("done");
-  expect(await launched(bank, -1240.57)).toMatch(/340,57 em aberto.*900,00 pagam uma parte da conta/);
+  expect(await launched(bank, -1240.57)).toMatch(
+    /340,57 em aberto.*900,00 pagam uma parte da conta.*\n.*347,57 em aberto em 2 contas/,
+  );
   expect(await launched(bank, -1240.57, "SIM")).toBe("done");
-  expect([isPaid(wages), isPaid(commission)]).toEqual([true, true]);
+  expect([isPaid(wages), isPaid(commission!), isPaid(latest!)]).toEqual([true, true, false]);
 });
 
 it("who pays some months of his contract ahead has credit", async () => {

@@ -59,8 +59,9 @@ export const wageOfOne: Recogniser = (asked) => {
     ({ person, title }) => !person && WAGES.test(fold(`${title!.descricao} ${title!.planoContaNome}`)),
   );
   if (!bill || !isEmployees(asked)) return undefined;
-  const earned = ofMonthsOver(line, invoices);
-  return [...(earned.length ? [earned] : []), []].flatMap((others) => {
+  // With the commissions of the months that are over, with all until today, or without any.
+  const ways = new Map([ofMonthsOver(line, invoices), invoices, []].map((others) => [others.length, others]));
+  return [...ways.values()].flatMap((others) => {
     const wage = paid - owedIn(others);
     if (wage <= 0 || wage > bill.owed) return [];
     const what = others.length ? `${openIn(asked, others)} Os outros ${asked.money(wage)}` : asked.money();
