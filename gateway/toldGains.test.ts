@@ -546,7 +546,7 @@ it("quarters of small services stand in the word of the week", async () => {
   const { id: lesson } = boss.records(ServicoSchema).create({ nome: "Aula", un: "H", valorUnitario: 180 });
   const servicos = [servicoId, lesson].map((id) => ({ servicoId: id, quantidade: 0.25 }));
   await sell(ciro, { produtos: [], servicos });
-  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos em serviços cobrados pela metade ou em parte hoje"]);
+  expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos em itens cobrados pela metade ou em parte hoje"]);
 });
 
 it("dear goods that somebody writes into the notes of a paid sale stand in the word of the week, once", async () => {

@@ -140,6 +140,9 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
     : "";
 }
 
+/** Each day some coins are missing or too much. Whoever decides on the closing sees them there. */
+const COINS = 2;
+
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
@@ -159,7 +162,8 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
       : paidWithOther(context, closing);
   const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
-  notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
+  const isQuiet = amounts.every(([amount]) => amount <= COINS);
+  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet });
 }
 
 /** Who has decided on a closing needs its notice no more. */

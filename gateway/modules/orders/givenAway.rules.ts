@@ -13,7 +13,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import {
   belowCounter,
   belowTerms,
-  cutSmallWork,
+  cutPortions,
   letOff,
   namedInNotes,
   notesOf,
@@ -113,9 +113,9 @@ const atStorePrices = defineEvent({
 
 const inParts = defineEvent({
   key: "vendas.servico_parte",
-  name: "Partes de serviços",
+  name: "Itens vendidos em parte",
   description:
-    "Quanto faltou para serviços inteiros nas vendas de meio serviço, ou de um quarto, que cada colega fechou: no resumo da semana",
+    "Quanto faltou para itens inteiros nas vendas de meio produto ou serviço, ou de um quarto, que cada colega fechou: no resumo da semana",
   group: "vendas",
   permission: "vendas.pedido.estorno",
 });
@@ -152,8 +152,8 @@ function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): vo
 function tellOfWeek(context: Context, order: PedidoJson): void {
   const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
-  const ofParts = "a menos em serviços cobrados pela metade ou em parte";
-  tellQuietly(context, order, inParts, ofParts, cutSmallWork(context, order));
+  const ofParts = "a menos em itens cobrados pela metade ou em parte";
+  tellQuietly(context, order, inParts, ofParts, cutPortions(context, order));
   tellNotes(context, order);
 }
 

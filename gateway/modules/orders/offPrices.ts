@@ -280,32 +280,39 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   });
 }
 
-/**
- * Work for so much a piece is not by the hour, of which there are halves and quarters, whatever its unit is called. The register's unit
- * counts, which is not typed with the sale.
- */
-const isByPiece = (context: Context, { produtoId = "", un, isService }: SoldLine): boolean =>
-  Boolean(isService) && !isMeasured(context.records(ServicoSchema).find(produtoId) ?? { un });
+const productOf = (context: Context, line: SoldLine): ProdutoJson | undefined =>
+  line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
 
-/** Half a lesson is given here and there. */
+/**
+ * Whether a line has its price by the piece. Of hours and weights there are halves and quarters. The register's unit counts, which is
+ * not typed with the sale.
+ */
+function isByPiece(context: Context, line: SoldLine): boolean {
+  if (isPumped(line)) return false;
+  if (line.isService) return !isMeasured(context.records(ServicoSchema).find(line.produtoId ?? "") ?? { un: line.un });
+  const product = productOf(context, line);
+  return Boolean(product && !isMeasured(product));
+}
+
+/** Half a lesson is given here and there, and half a cake sold every day. The tenth of a bottle is a receipt for the door. */
 const [DEAR, LEAST] = [200_00, 0.25];
-const isSmallWork = ({ valorUnitario, quantidade }: SoldLine): boolean =>
+const isPortion = ({ valorUnitario, quantidade }: SoldLine): boolean =>
   toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST;
 
 const cutOff = ({ valorUnitario, quantidade }: SoldLine): Cents =>
   lineTotal(valorUnitario, missingTo(Number(quantidade ?? 0)));
 
-/** What is missing to whole pieces of small work. */
-export const cutSmallWork = (context: Context, order: PedidoJson): Cents =>
-  missingIn(soldLines(order), (line) => (isByPiece(context, line) && isSmallWork(line) ? cutOff(line) : 0));
+/** What is missing to whole pieces where portions are usual. */
+export const cutPortions = (context: Context, order: PedidoJson): Cents =>
+  missingIn(soldLines(order), (line) => (isPortion(line) && isByPiece(context, line) ? cutOff(line) : 0));
 
-/** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
+/** What is missing to whole pieces elsewhere. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
   missingIn(soldLines(order), (line) => {
     if (isPumped(line)) return 0;
-    const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    const product = productOf(context, line);
     const isWhole = line.isService || Boolean(product && isCounted(product));
-    const isCut = product ? !isMeasured(product) : isByPiece(context, line) && !isSmallWork(line);
+    const isCut = !isPortion(line) && isByPiece(context, line);
     return Math.max(isCut ? cutOff(line) : 0, cutParts(context, line, isWhole));
   });
 

@@ -196,23 +196,22 @@ export function spendLetter(
     const origin = letter.origem === "DEVOLUCAO" ? `, da devolução nº ${letter.origemNumero}` : "";
     const credit = `da sua carta de crédito nº ${letter.numero}${origin}`;
     const isTold = Boolean(personId) && tellCreditUsed(context, personId!, credit, amount, fromCents(left));
-    // Whoever has issued it knows the code, and a customer without an address hears of nothing.
-    const isExchange =
-      (isTold || letter.soTroca) && !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
+    const isExchange = !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
     const { user } = context.caller;
-    const isOwn = letter.userId === user?.id && !isExchange;
+    // Whoever has issued it knows the code, and a customer without an address hears of nothing.
+    const isOwn = letter.userId === user?.id && !(isExchange && (isTold || letter.soTroca));
     // So does whoever has typed it on another day. Customers come back to the same till, so this calls nobody.
     const isKnown = letter.historico?.some(
       ({ usuario, valorUtilizado, createdAt = "" }) =>
         usuario === user?.name && Number(valorUtilizado) > 0 && createdAt < startOf(today()),
     );
     if (isOwn || (isKnown && !isTold))
-      tellOfDay(context, ownUses, "pagos com cartas de crédito de código já conhecido", {
+      tellOfDay(context, ownUses, "pagos com cartas de crédito que o próprio colega emitiu ou já tinha usado", {
         what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,
         amount,
         actionUrl: `/cartas-credito?id=${letter.id}`,
         isUsual: true,
-        callsNobody: !isOwn,
+        callsNobody: !isOwn || isExchange,
       });
     return keep(context, letter, left, { id: key, valorUtilizado: fromCents(amount) });
   });
