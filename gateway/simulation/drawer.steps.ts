@@ -1,3 +1,4 @@
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type {
   FechamentoCaixaJson,
   OperacaoCaixaResponseJson,
@@ -154,22 +155,39 @@ export const takeOut = step<{ by: Colleague; to: "safe" | "bank"; amount: number
   },
 });
 
-/** She pays for ice out of her drawer, and Ana says later what it was. */
-export const buyIce = step<{ by: Colleague; amount: number }>({
+/** She pays for ice out of her drawer. Ana says later what it was, or enters its bill. */
+export const buyIce = step<{ by: Colleague; amount: number; hasBill: boolean }>({
   weight: 2,
   draw: (choice, town) => {
     const by = choice.one(tills.filter((name) => drawer(town, name) >= 100));
-    return { by, amount: choice.number(1, Math.min(20, Math.floor(drawer(town, by) / 100))) * 100 };
+    const amount = choice.number(1, Math.min(20, Math.floor(drawer(town, by) / 100))) * 100;
+    return { by, amount, hasBill: choice.one([true, false]) };
   },
-  says: ({ by, amount }) => `${by} buys ice for ${reais(amount)} out of her drawer.`,
-  take: async ({ by, amount }, town) => {
+  says: ({ by, amount, hasBill }) =>
+    `${by} buys ice for ${reais(amount)} out of her drawer${hasBill ? ", and Ana enters the bill" : ""}.`,
+  take: async ({ by, amount, hasBill }, town) => {
     const { movimentoCaixa } = await town.call<OperacaoCaixaResponseJson>(by, "POST", "/fechamento-caixa/sangria", {
       ...{ valor: amount / 100, motivo: "Gelo" },
     });
-    await town.call("Ana", "POST", "/movimento-caixa/batch-update", {
-      ...{ origemIds: [movimentoCaixa!.id], planoContaId: ICE, centroCustoId: centres[0] },
-    });
     town.payOut(by, "who sells ice", amount);
+    const places = { planoContaId: ICE, centroCustoId: centres[0] };
+    if (!hasBill) {
+      await town.call("Ana", "POST", "/movimento-caixa/batch-update", { origemIds: [movimentoCaixa!.id], ...places });
+      return;
+    }
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", {
+      contas: {
+        tipo: "pag",
+        descricao: "Gelo para o balcão",
+        valor: amount / 100,
+        vencimento: new Date().toISOString(),
+        ...places,
+      },
+    });
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      ...{ id: contas.id, tipo: "pag", pagamento: { formaPagamentoId: "cash", valor: amount / 100 } },
+      withdrawnBefore: true,
+    });
   },
 });
 

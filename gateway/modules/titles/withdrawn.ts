@@ -15,19 +15,21 @@ import { methodOf, type Payment } from "./shared/titles.ts";
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
 
-/** The withdrawal of this amount that nobody has put anywhere since. */
+/** The last withdrawal of this amount; rather one of which nobody has said what it was. */
 function withdrawalFor(context: Context, title: ContasJson, payment: Payment): MovimentoCaixaJson | undefined {
   const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
   if (title.tipo !== "pag" || !isCash || isForeign(title.tipoMoeda) || paymentOf(title, payment.id)) return undefined;
   const valor = -(payment.valor ?? fromCents(debtOn(title).total));
   const since = new Date(Date.now() - DAYS * 86_400_000).toISOString();
-  return context
+  const taken = context
     .records(MovimentoCaixaSchema)
     .list({
       match: { source: "SANGRIA", valor },
       conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
+      orderBy: [{ fieldName: "code" }],
     })
-    .find((movement) => staysOutside(context, movement));
+    .filter((movement) => staysOutside(context, movement));
+  return taken.findLast(({ planoContaId }) => !planoContaId) ?? taken.at(-1);
 }
 
 /** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
@@ -51,7 +53,7 @@ export function askForWithdrawals(
 export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
   const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
   if (!taken) return payment;
-  const { id = "", turnoId = "", gaveta, competence, createdAt, caixa } = taken;
+  const { id = "", turnoId = "", gaveta, competence, createdAt, caixa, userId, userName } = taken;
   reverseMovement(context, id, `Pagamento da conta nº ${title.numero}`, turnoId, competence, createdAt);
-  return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta } };
+  return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }

@@ -59,6 +59,9 @@ export interface Posting extends Details {
   turnoId?: string;
   /** The drawer of cash, if its turn does not tell. */
   gaveta?: string;
+  /** Who gave the money, if not whoever enters it. */
+  userId?: string;
+  userName?: string;
 }
 
 /** Where a movement counts: in a turn of the till, and for cash, the drawer in which it lies. */
@@ -124,7 +127,7 @@ export function book(context: Context, account: CaixaJson, posting: Posting, pla
     source,
     sourceId,
     sourceKey: keyOf(posting),
-    userId: user?.id,
-    userName: user?.name,
+    userId: details.userId ?? user?.id,
+    userName: details.userName ?? user?.name,
   });
 }

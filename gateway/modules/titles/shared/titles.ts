@@ -454,8 +454,8 @@ export interface Payment extends PagamentoJson {
   isWhole?: boolean;
   /** The billing wallet through which the money came. */
   wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
-  /** Where its cash lay, if not where it lies now. */
-  place?: Pick<MovimentoCaixaJson, "turnoId" | "gaveta">;
+  /** Where its cash lay and who gave it, if that was before. */
+  place?: Pick<MovimentoCaixaJson, "turnoId" | "gaveta" | "userId" | "userName">;
 }
 
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
