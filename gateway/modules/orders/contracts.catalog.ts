@@ -1,5 +1,6 @@
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
+import { lacksNote, orderMeaning, withoutNote } from "./lackingNotes.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
@@ -9,7 +10,10 @@ const catalog: Catalog = {
   fields: [
     ...orderFields,
     { fieldName: "contract.recurrenceDueDate", label: "Vencimento", fieldType: "DATE", operator: "BETWEEN" },
+    lacksNote,
   ],
   where: (context) => ofType(context, "TIPO_CONTRACT"),
+  meaning: orderMeaning,
+  presets: [withoutNote],
 };
 export default catalog;

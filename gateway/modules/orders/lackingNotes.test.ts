@@ -40,13 +40,18 @@ it("a sale of goods and services lacks a note until it has both", async () => {
   );
 });
 
-it("workshops, whose sales are service orders, find those without a note as shops do", async () => {
+it.each([
+  ["os", "os"],
+  ["contrato", "TIPO_CONTRACT"],
+])("who sells by service orders or contracts finds those without a note as shops do: %s", async (module, tipo) => {
   const ana = companies.as("petshop.admin");
-  ana.records(PedidoSchema).create({ tipo: "os", situacao: "FECHADO", valorTotalServico: 60 });
-  const lists = ["pedido", "os"].map((module) => catalogs.get(module)!);
-  expect(lists.map(({ presets }) => presets!.some(({ name }) => name === "Sem nota em 30 dias"))).toEqual([true, true]);
   const filter = { conditions: [{ fieldName: "faltaNota", operator: "EQUALS", value: "true" }] };
-  expect(await companies.call(ana, "POST", "/filters/facets", { module: "os", filter })).toMatchObject({
-    filteredTotal: "1",
-  });
+  const found = async () => {
+    const answer = await companies.call<{ filteredTotal?: string }>(ana, "POST", "/filters/facets", { module, filter });
+    return Number(answer.filteredTotal);
+  };
+  const before = await found();
+  ana.records(PedidoSchema).create({ tipo, situacao: "FECHADO", valorTotalServico: 60 });
+  expect(catalogs.get(module)!.presets!.some(({ name }) => name === "Sem nota em 30 dias")).toBe(true);
+  expect(await found()).toBe(before + 1);
 });

@@ -1,4 +1,4 @@
-/** Sales and service orders whose goods or services have no valid note: the filter for them, and the list that offers it. */
+/** Sales, service orders and months of contracts whose goods or services have no valid note: the filter for them, and the list that offers it. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
