@@ -230,14 +230,16 @@ function expectedFor({ expectedDate, demands }: ProductionOrderJson, now: readon
   return planned && first && (planned === firstDay(demands) || planned > first) ? startOf(first) : expectedDate;
 }
 
-/** What is wanted on another day now is baked too early, or too late, by whoever goes by his order. */
-function tellMoved(context: Context, order: ProductionOrderJson, sale: PedidoJson, now: readonly DemandJson[]): void {
-  for (const demand of now) {
+/** Stores what sales want of an order now. What is wanted on another day is baked too early, or too late, by whoever goes by his order. */
+function storeDemands(context: Context, order: ProductionOrderJson, sale: PedidoJson, demands: DemandJson[]): void {
+  const expectedDate = isOpen(order) ? expectedFor(order, demands) : order.expectedDate;
+  storeProductionOrder(context, { ...order, demands, expectedDate }, { version: false });
+  for (const demand of isOpen(order) ? demands : []) {
     const former = order.demands?.find(({ id }) => id === demand.id)?.deliveryDate;
     const [from, to] = [former, demand.deliveryDate].map((date) => date && dayOf(date));
     const open = openQuantity(demand);
     if (from && to && from !== to && open > 0)
-      tell(context, order, open, `para ${dayText(to)}`, `${documentLabel(sale)} era para ${dayText(from)}.`);
+      tell(context, order, open, `para ${dayText(to)}`, `${documentLabel(sale)}: era para ${dayText(from)}.`);
   }
 }
 
@@ -274,19 +276,17 @@ export function followSale(context: Context, sale: PedidoJson): void {
     const wanted = (list: readonly DemandJson[] = []) =>
       list.reduce((sum, { saleOrderId, quantity = 0 }) => sum + (saleOrderId === sale.id ? quantity : 0), 0);
     const less = exactQuantity(wanted(order.demands) - wanted(demands));
-    const expectedDate = expectedFor(order, demands);
-    storeProductionOrder(context, { ...order, demands, expectedDate }, { version: false });
+    storeDemands(context, order, sale, demands);
     if (less > 0) tellFreed(context, order, sale, less);
-    tellMoved(context, order, sale, demands);
   }
 }
 
-const factsOf = ({ id, numero, pessoa, previsaoEntrega, createdAt }: PedidoJson) => ({
-  saleOrderId: id,
-  saleOrderNumber: String(numero ?? 0),
-  customerName: pessoa?.nome,
-  deliveryDate: previsaoEntrega,
-  orderDate: createdAt,
+const factsOf = (sale: PedidoJson) => ({
+  saleOrderId: sale.id,
+  saleOrderNumber: String(sale.numero ?? 0),
+  customerName: sale.pessoa?.nome,
+  deliveryDate: wantedFor(sale),
+  orderDate: sale.createdAt,
 });
 
 /** Gives demands another sale, as `next` says, and the orders that were made for one of these sales. */
@@ -303,9 +303,9 @@ function passDemands(
   );
   const { saleOrderId, saleOrderNumber } = factsOf(heir);
   for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
-    const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? next(demand) : demand));
+    const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? next(demand) : demand)) ?? [];
     const own = ids.has(order.saleOrderId) && { saleOrderId, saleOrderNumber };
-    storeProductionOrder(context, { ...order, ...own, demands }, { version: false });
+    storeDemands(context, { ...order, ...own }, heir, demands);
   }
 }
 

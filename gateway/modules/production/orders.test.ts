@@ -3,6 +3,7 @@ import "../../core/savedFilters.rules.ts";
 import "./costs.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
+import "../orders/merge.rules.ts";
 import "../stock/adjustments.rules.ts";
 import "../stock/batches.rules.ts";
 import "../stock/locations.rules.ts";
@@ -213,9 +214,11 @@ it("is planned for the new day of the sale that it is made for, and says so", as
     return (await read()).expectedDate;
   };
   expect([await planned(12), await planned(25)]).toEqual([day(12), day(18)]);
+  await ask("POST", "/pedidos/mescla", { tipo: "ped", ids: [sale.id, other.id] });
   const told = shop.records(NotificationSchema).list({ match: { actionUrl: `/ordens-producao?id=${order.id}` } });
   expect(told.map(({ title }) => title!.split(": ")[1]).toSorted()).toEqual([
     "3 UN de Geleia para 12/01/2030",
+    "3 UN de Geleia para 18/01/2030",
     "3 UN de Geleia para 25/01/2030",
   ]);
 });
