@@ -7,7 +7,8 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { givesChange, isCard, isOnCredit, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -148,13 +149,16 @@ export function wayText(way: Way): string {
   return `Devolva ${amount} por ${way.name && !isOnCredit(way.tipoPagamento) ? way.name : "Pix ou transferência"}.`;
 }
 
+/** A working acquirer has paid something in this time. */
+const PAYOUT_DAYS = 90;
+
 /** The account into which the acquirer has paid last. */
 function payoutAccount(context: Context, { owedBy: [title], tipoPagamento }: Way): string | undefined {
   if (!title) return undefined;
-  const [paid] = titles(context).list({
+  const paid = titles(context).first({
     match: { tipoPagamento, pessoaNome: title.pessoaNome, situacao: "QUITADO" },
-    orderBy: [{ fieldName: "vencimento", direction: "DESC" }],
-    limit: 1,
+    conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: startOf(addDays(today(), -PAYOUT_DAYS)) }],
+    orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }],
   });
   return paid?.pagamentos?.findLast((one) => isBooked(one) && one.caixaId)?.caixaId;
 }
