@@ -125,17 +125,21 @@ function whoElse(
 function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
   const { turnoId = "", dataHoraFinal = "" } = closing;
   const since = new Date(Date.parse(dataHoraFinal) - DAY).toISOString();
-  const paid = context.records(MovimentoCaixaSchema).first({
-    match: {
-      ...{ gaveta: drawerOf(turns(context).get(turnoId)), tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"] },
-      valor: fromCents(-cashFound(closing)),
-    },
-    conditions: [
-      { fieldName: "createdAt", operator: "GTE", value: since },
-      { fieldName: "createdAt", operator: "LTE", value: dataHoraFinal },
-    ],
-  });
-  return paid && isStanding(paid)
+  const gaveta = drawerOf(turns(context).get(turnoId));
+  const paid = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: {
+        ...{ gaveta, tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"] },
+        valor: fromCents(-cashFound(closing)),
+      },
+      conditions: [
+        { fieldName: "createdAt", operator: "GTE", value: since },
+        { fieldName: "createdAt", operator: "LTE", value: dataHoraFinal },
+      ],
+    })
+    .find(isStanding);
+  return paid
     ? `Tanto saiu em "${paid.descricao}": se foi pago com outro dinheiro, cancele esse pagamento e lance-o na conta de onde saiu. `
     : "";
 }
