@@ -130,11 +130,12 @@ const inNotes = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-/** Who wrote the notes need not be who receives the money. */
-function writerOfNotes(context: Context, { id = "", obs }: PedidoJson): UserJson | undefined {
+/** Who wrote the notes need not be who receives the money. Those of services are no news of the document. */
+function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefined {
+  const own = ({ obs, customerPurchase }: PedidoJson) => notesOf({ obs, customerPurchase });
   const written = orders(context)
-    .versions(id)
-    .findLast(({ data }) => (data as PedidoJson).obs === obs);
+    .versions(order.id!)
+    .findLast(({ data }) => own(data as PedidoJson) === own(order));
   return context.users.find(written?.userId ?? "");
 }
 
@@ -146,7 +147,7 @@ function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): vo
   const of = "em itens citados só nas observações de vendas";
   if (named <= 0) return;
   const words = notesOf(order).replace(/\s+/g, " ").slice(0, MOST_OF_NOTES);
-  tellQuietly(context, order, inNotes, of, named, { words, by: writerOfNotes(context, order) });
+  tellQuietly(context, order, inNotes, of, named, { words, by: before ? undefined : writerOfNotes(context, order) });
 }
 
 function tellOfWeek(context: Context, order: PedidoJson): void {
