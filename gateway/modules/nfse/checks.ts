@@ -35,7 +35,7 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
       (document ? "O CPF ou CNPJ do tomador não é válido." : "Falta o CPF ou CNPJ do tomador."),
     Boolean(endereco.cep) &&
       !isAbroad &&
-      endereco.cep!.replace(/\D/g, "").length !== 8 &&
+      onlyNumber(endereco.cep).length !== 8 &&
       `O CEP do tomador (${endereco.cep}) não tem 8 dígitos.`,
     isHalf && `O endereço do tomador está incompleto. Falta: ${gaps}.`,
   ];

@@ -62,7 +62,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   if (!user || creditRights.some((key) => context.can(key))) return;
   const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
   if (isSame) {
-    if (isOnCredit) tellCorrected(context, first.name, person.name);
+    if (isOnCredit && first.name !== person.name) tellCorrected(context, first.name, person.name);
     return;
   }
   // Who has bought nothing loses nothing by it.

@@ -1,8 +1,9 @@
+import { onlyNumber } from "./text.ts";
+
 /**
  * The chat with a number, with a text ready to be sent. Brazilian numbers of 10 or 11 digits get their country code; longer
  * ones, and what was typed with a +, have their own.
  */
-import { onlyNumber } from "./text.ts";
 export function chatAddress(number: string, text = ""): string {
   const digits = onlyNumber(number);
   // Without a number, the user chooses the contact there.

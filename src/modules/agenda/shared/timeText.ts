@@ -1,5 +1,6 @@
-/** What people type for a time of day: "8", "830", "8:30", "8h30". An empty text is none; nothing for what is no time. */
 import { onlyNumber } from "../../../core/format/text.ts";
+
+/** What people type for a time of day: "8", "830", "8:30", "8h30". An empty text is none; nothing for what is no time. */
 export function readTime(text: string): string | undefined {
   const digits = onlyNumber(text);
   if (!digits) return text.trim() ? undefined : "";
