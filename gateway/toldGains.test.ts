@@ -1002,6 +1002,16 @@ it("where most clients buy when they come, the word of the week names those who 
   for (let number = 1; number <= 9; number++) await come(`Cliente ${number}`, true);
   const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Corte", valorUnitario: 5000 });
   await come("Lia", true, { serviceId });
+  // What a client of a series has paid for one visit pays for no other.
+  const comeWeekly = (name: string) => come(name, false, { serviceId, seriesId: name, customerId: name });
+  for (const [name, quantidade] of [
+    ["Rita", 1],
+    ["Sara", 2],
+  ] as const) {
+    people.create({ name }, name);
+    await comeWeekly(name);
+    await sell(boss, { pessoa: { id: name }, produtos: [], servicos: [{ servicoId: serviceId, quantidade }] });
+  }
   // Who is only a typed name buys by it, or without any.
   vi.setSystemTime(start + 86_400_000 + 60_000);
   for (const buys of [true, false]) await come("Joana", buys, { customerId: "" });
@@ -1020,14 +1030,22 @@ it("where most clients buy when they come, the word of the week names those who 
   // Nor was a visit another day's because somebody says so afterwards.
   const visit = await come("Zoé", false);
   vi.setSystemTime(start + 2 * 86_400_000);
+  for (const name of ["Rita", "Sara"]) await comeWeekly(name);
+  // Nor does a contract pay for anything once it is over.
+  vi.setSystemTime(start + 2 * 86_400_000 + 60_000);
+  const [startDate, recurrenceDueDate] = [-40, -10].map((day) => new Date(start + day * 86_400_000).toISOString());
+  const contract = { startDate: startDate!, recurrenceDueDate: recurrenceDueDate! };
+  const { customerId = "" } = await come("Tito", false, { serviceId });
+  const over = { tipo: "TIPO_CONTRACT", situacao: "FECHADO", pessoa: { id: customerId }, servicos, contract };
+  boss.records(PedidoSchema).create(over);
   const startTime = new Date(start + 40 * 86_400_000).toISOString();
   boss.records(EventSchema).update(visit.id!, { ...visit, startTime, endTime: startTime });
   vi.setSystemTime(start + 7 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
-  expect(body).toMatch(
-    /^Agenda: 4 de 14 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\), Joana \(\d\d\/\d\d\), Zoé \(\d\d\/\d\d\)$/m,
+  expect(body!.replace(/ \(\d\d\/\d\d\)/g, "").split("\n")).toContain(
+    "Agenda: 6 de 19 horários sem venda ao cliente: Nara, Lia, Joana, Rita, Tito …",
   );
 });
 

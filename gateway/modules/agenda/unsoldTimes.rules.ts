@@ -7,8 +7,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek, someOf } from "../../core/dayNotices.ts";
@@ -19,11 +20,11 @@ import { eventsBetween, isCancelled } from "./shared/events.ts";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
-const MONTH = 31 * DAY;
-/** A client may pay so much earlier or later than he comes. */
-const NEAR = 3 * DAY;
+const MONTH = 31;
+/** A client may pay so many days earlier or later than he comes. */
+const NEAR = 3;
 /** What is usual shows in so many days, and in so many appointments. */
-const [USUAL_DAYS, FEW] = [28 * DAY, 10];
+const [USUAL, FEW] = [28, 10];
 
 const at = (moment: string, more: number): string => new Date(Date.parse(moment) + more).toISOString();
 
@@ -68,31 +69,48 @@ const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => t
 
 const standing = { tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
 
+const priceOf = (context: Context, { serviceId = "" }: EventJson): number =>
+  toCents(context.records(ServicoSchema).find(serviceId)?.valorUnitario);
+
 /** Whether a sale is worth the visit. */
-function isWorth(context: Context, { serviceId = "" }: EventJson): (order: Pick<PedidoJson, "valorTotal">) => boolean {
-  const price = toCents(context.records(ServicoSchema).find(serviceId)?.valorUnitario);
+function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "valorTotal">) => boolean {
+  const price = priceOf(context, event);
   return ({ valorTotal }) => 2 * toCents(valorTotal) >= price;
 }
 
-/** Whether a client of the register has bought something. Who comes every week may pay by the month. */
-function hasBought(context: Context, event: EventJson): boolean {
-  const { customerId, seriesId, startTime = "" } = event;
-  const own = { ...standing, "pessoa.id": customerId };
-  const near = seriesId ? MONTH : NEAR;
-  const isNear = (fieldName: string) =>
-    orders(context)
-      .list({ match: own, conditions: between(fieldName, at(startTime, -near), at(startTime, near)) })
-      .some(isWorth(context, event));
-  return (
-    isNear("createdAt") ||
-    isNear("dataHoraFechamento") ||
-    orders(context).exists({ match: { ...own, tipo: "TIPO_CONTRACT" } })
-  );
+const visitOf = (customerId = "", moment = ""): string => `${customerId} ${dayOf(moment)}`;
+
+/**
+ * Whether a client of the register has bought something for the visit. What he bought when he came on another day was for that day,
+ * unless it paid for several: these may cost half as much, and who comes in a series pays by the month or for ten times at once. A
+ * contract pays while it runs, for its own services or for as much as it costs.
+ */
+function hasBought(context: Context, event: EventJson, visits: ReadonlySet<string>): boolean {
+  const { customerId = "", serviceId, seriesId, startTime = "" } = event;
+  const price = priceOf(context, event);
+  const times = [...visits].filter((visit) => visit.startsWith(`${customerId} `)).length;
+  const visitDay = dayOf(startTime);
+  const isVisit = (moment: string) => visits.has(visitOf(customerId, moment));
+  const isFor = (order: PedidoJson) => {
+    const { createdAt = "", dataHoraFechamento = createdAt, servicos = [], valorTotal, valorTotalServico } = order;
+    const worth = price ? (2 * toCents(valorTotalServico)) / price : Infinity;
+    const period = periodOf(order);
+    if (period) {
+      const isIncluded = worth >= times || servicos.some(({ servicoId }) => servicoId === serviceId);
+      return isIncluded && period.start <= visitDay && visitDay <= period.end;
+    }
+    const day = isVisit(createdAt) ? createdAt : dataHoraFechamento;
+    const days = Math.abs(daysBetween(dayOf(day), visitDay));
+    const isForSeveral = worth >= 3;
+    if (seriesId && isForSeveral && days < (price ? (worth / times) * USUAL : MONTH)) return true;
+    return 2 * toCents(valorTotal) >= price && days <= NEAR && (!days || isForSeveral || !isVisit(day));
+  };
+  return orders(context)
+    .list({ match: { ...standing, "pessoa.id": customerId } })
+    .some(isFor);
 }
 
 const firstName = (name = ""): string => fold(name).trim().split(/\s+/)[0]!;
-
-const visitOf = (customerId = "", moment = ""): string => `${customerId} ${dayOf(moment)}`;
 
 /**
  * Whether a sale was written for the visit: anybody can name an appointment in a stranger's. Somebody else may pay for the work, but
@@ -129,8 +147,8 @@ function buyersByName(context: Context): (event: EventJson) => boolean {
 joinWeek({
   permission: "vendas.pedido.estorno",
   textOf: async (context, from, until) => {
-    const [first, last] = [from, until].map((moment) => at(moment, -NEAR));
-    const usual = attended(context, at(last!, -USUAL_DAYS), last!);
+    const [first, last] = [from, until].map((moment) => at(moment, -NEAR * DAY));
+    const usual = attended(context, at(last!, -USUAL * DAY), last!);
     if (usual.length < FEW) return "";
     const unsold: EventJson[] = [];
     const visits = new Set(usual.map(({ customerId, startTime }) => visitOf(customerId, startTime)));
@@ -140,7 +158,7 @@ joinWeek({
       const linked = orders(context)
         .list({ match: { ...standing, agendaEventId: event.id } })
         .filter(isForVisit(event, visits));
-      const isSold = event.customerId ? hasBought(context, event) : hasBoughtByName(event);
+      const isSold = event.customerId ? hasBought(context, event, visits) : hasBoughtByName(event);
       if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
     });
     if (unsold.length > usual.length / 3) return "";
