@@ -91,13 +91,15 @@ afterAll(() => companies.close());
 async function sendNote(
   goods: object[] = [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120 }],
   instalments = [600, 600],
+  more: object = {},
 ): Promise<NfeJson> {
   const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
   const { nfe } = await ask("maker", "POST", "/nfe", {
     nfe: {
       pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place },
       naturezaOperacao: "VENDA",
-      produtos: goods.map((item) => ({ ncm: "04069020", cfop: "5102", ...item, impostos: taxes })),
+      produtos: goods.map((item) => ({ ncm: "04069020", cfop: "5102", impostos: taxes, ...item })),
+      ...more,
     },
   });
   for (const [index, valor] of instalments.entries())
@@ -248,6 +250,18 @@ async function purchase() {
 }
 const cancelReturn = ({ id }: NfeJson) =>
   ask("shop", "POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
+
+it("goods that go back bear the taxes that their supplier has charged, also on the freight that stays paid", async () => {
+  const impostos = { manual: true, icms: { origem: "0", cst: "900", aliquota: 18 } };
+  const goods = { codigo: "F1", produtoNomeNfe: "Tinta", un: "LT", quantidade: 10, valorUnitario: 100, impostos };
+  const { chave } = await sendNote([goods], [1100], { valorFrete: 100 });
+  const { nfe: note } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const accept = { id: note.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
+  const itensADevolver = [{ id: note.produtos?.[0]?.id, un: "LT", quantidadeDevolver: 2 }];
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [note.id], itensADevolver });
+  expect(nfe).toMatchObject({ total: 200, produtos: [{ impostos: { icms: { baseValor: 220, valor: 39.6 } } }] });
+});
 
 it("goods that go back are no longer owed to their supplier, and he owes what was paid for them", async () => {
   const shop = companies.as("shop.admin");

@@ -364,7 +364,7 @@ function itemBack(
       value === undefined
         ? round(Number(source.descontoRateado ?? 0) * part)
         : fromCents(Math.max(0, lineTotal(valorUnitario, quantity) - value)),
-    ...(!isIncoming(note) && { adicionalTributado: taxedBeside(source, part, quantity, value ?? 0) }),
+    adicionalTributado: taxedBeside(source, part, quantity, value ?? 0),
     cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
     rastro: lotsBack(source, part, factor, quantity),
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
