@@ -1,5 +1,6 @@
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
+import { lacksNote, orderMeaning, withoutNote } from "./shared/lackingNotes.ts";
 import { ofType } from "./shared/orders.ts";
 
 const person = (fieldName: string, label: string, type?: string) => ({
@@ -33,14 +34,18 @@ const catalog: Catalog = {
     { fieldName: "createdAt", label: "Emissão", fieldType: "DATE", operator: "BETWEEN", pin: true },
     { fieldName: "partnership.partnershipName", label: "Convênio", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "partnership.titularName", label: "Titular", fieldType: "STRING", operator: "CONTAINS" },
+    { fieldName: "dataHoraFechamento", label: "Fechamento", fieldType: "DATE", operator: "BETWEEN" },
+    lacksNote,
   ],
   where: (context) => ofType(context, "TIPO_AUTHORIZATION"),
+  meaning: orderMeaning,
   presets: [
     {
       id: "open",
       name: "Pendentes",
       conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
     },
+    withoutNote,
   ],
 };
 export default catalog;

@@ -1,6 +1,6 @@
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
-import { lacksNote, orderMeaning, withoutNote } from "./lackingNotes.ts";
+import { lacksNote, orderMeaning, withoutNote } from "./shared/lackingNotes.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 

@@ -43,7 +43,9 @@ it("a sale of goods and services lacks a note until it has both", async () => {
 it.each([
   ["os", "os"],
   ["contrato", "TIPO_CONTRACT"],
-])("who sells by service orders or contracts finds those without a note as shops do: %s", async (module, tipo) => {
+  ["autorizacao", "TIPO_AUTHORIZATION"],
+  ["carteirinha", "TIPO_CONTRACTSALES"],
+])("who sells otherwise than by orders finds those without a note as shops do: %s", async (module, tipo) => {
   const ana = companies.as("petshop.admin");
   const filter = { conditions: [{ fieldName: "faltaNota", operator: "EQUALS", value: "true" }] };
   const found = async () => {

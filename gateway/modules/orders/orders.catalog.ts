@@ -1,7 +1,7 @@
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { customFilterFields } from "../customFields/shared/customFilters.ts";
-import { closedIn, lacksNote, orderMeaning, withoutNote } from "./lackingNotes.ts";
+import { closedIn, lacksNote, orderMeaning, withoutNote } from "./shared/lackingNotes.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 

@@ -47,7 +47,7 @@ import {
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
 import { loadableFor, notTakenAlong } from "../logistics/shared/shipped.ts";
-import { orderMeaning } from "./lackingNotes.ts";
+import { orderMeaning } from "./shared/lackingNotes.ts";
 import { partsOf, reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";

@@ -2,7 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import type { CatalogPreset } from "../../core/catalogs.ts";
+import type { CatalogPreset } from "../../../core/catalogs.ts";
 
 /** A pseudo field. */
 const LACKS_NOTE = "faltaNota";
