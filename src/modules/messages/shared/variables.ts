@@ -15,9 +15,11 @@ export const namesContact = (text = ""): boolean =>
 /** Customers' names. Whoever sells may write them, and would speak to the customer in the company's name. */
 const NAMES = new Set(["cliente.nome", "person.name", "nome", "contato", "fantasia"]);
 
-/** A name is no place for an account: it ends before the first sign that only a sentence has. Small firms' names begin with a number. */
-const withoutContact = (name: string): string =>
-  namesContact(name) ? /^[^\d,;:!?@/]*/.exec(name.replace(/^[\d\s./-]+/, ""))![0].trim() : name;
+/** A name is no place for an account: it ends before the first word or sign that only a sentence has. Small firms' names begin with a number. */
+const withoutContact = (name: string): string => {
+  const [own = ""] = name.replace(/^[\d\s./-]+/, "").split(/[,;!?]|\S*(?:[\d@/:]|www\.)/i);
+  return namesContact(name) ? own.replace(/[\s-]+$/, "") : name;
+};
 
 /** The text with its values. A variable that has none stays as it is, so that it is seen before it is sent. */
 export const fillVariables = (text: string, values: VariableValues, write = (value: string) => value): string =>
