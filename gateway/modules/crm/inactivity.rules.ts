@@ -13,6 +13,7 @@ import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.t
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
+import { greeting } from "../../core/outbox.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -75,7 +76,7 @@ function tellCustomer(context: Context, person: PersonJson): string {
   if (refusesMailings(context, address)) return "refused";
   const org = context.orgs.find(context.orgId);
   const company = companyName(org) || "nossa loja";
-  const content = `<p>Olá, ${escapeHtml(greetingName(person))}!</p><p>Faz tempo que você não aparece em ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
+  const content = `<p>${greeting(greetingName(person))}!</p><p>Faz tempo que você não aparece em ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
   writeToCustomer(context, person, address, {
     title: `Sentimos sua falta em ${company}`,
     content,

@@ -2,6 +2,7 @@
 import { escapeXml } from "../../../src/modules/reports/shared/escape.ts";
 import { findFormat } from "../../../src/modules/reports/shared/values.ts";
 import { periodText } from "../../../src/modules/reports/shared/schedule.ts";
+import { greeting } from "../../core/outbox.ts";
 import { definePlanReport } from "../reports/shared/planReports.ts";
 import { reportOrg } from "../reports/shared/sources.ts";
 
@@ -33,7 +34,7 @@ definePlanReport({
       .map(([caption, value]) => `<tr><td>${caption}</td><td><b>${escapeXml(value!)}</b></td></tr>`);
     return {
       assunto: `Seus dados em ${org.name}`,
-      conteudo: `<p>Olá, ${escapeXml(name)}!</p><p>Estes são os seus dados no nosso cadastro ao fim do período ${periodText(period)}. Se algo mudou, responda a esta mensagem.</p><table cellpadding="4">${lines.join("")}</table><p>${escapeXml(org.name ?? "")}</p>`,
+      conteudo: `<p>${greeting(name)}!</p><p>Estes são os seus dados no nosso cadastro ao fim do período ${periodText(period)}. Se algo mudou, responda a esta mensagem.</p><table cellpadding="4">${lines.join("")}</table><p>${escapeXml(org.name ?? "")}</p>`,
     };
   },
 });

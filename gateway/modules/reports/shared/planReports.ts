@@ -6,6 +6,7 @@ import { sum } from "../../../../src/core/money/money.ts";
 import { escapeXml } from "../../../../src/modules/reports/shared/escape.ts";
 import { findFormat } from "../../../../src/modules/reports/shared/values.ts";
 import type { Context } from "../../../core/context.ts";
+import { greeting } from "../../../core/outbox.ts";
 import { reportOrg } from "./sources.ts";
 
 interface PlanMessage {
@@ -49,6 +50,6 @@ export function letterOfAmounts(
   const total = sum(lines.map(({ amount = 0 }) => amount));
   return {
     assunto: `${subject} em ${org}`,
-    conteudo: `<p>Olá, ${escapeXml(customer.name ?? "")}!</p><p>${intro}</p><table cellpadding="4">${rows.join("")}</table><p>Total: <b>${money(total)}</b></p><p>${escapeXml(org)}</p>`,
+    conteudo: `<p>${greeting(customer.name)}!</p><p>${intro}</p><table cellpadding="4">${rows.join("")}</table><p>Total: <b>${money(total)}</b></p><p>${escapeXml(org)}</p>`,
   };
 }
