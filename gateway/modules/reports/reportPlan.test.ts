@@ -60,7 +60,7 @@ it("a simulation counts everybody, names fifty and shows the first message", asy
     limiteExcedido: false,
     assunto: "Seus dados em Loja",
   });
-  expect([answer.destinatarios!.length, answer.conteudo]).toEqual([50, expect.stringContaining("Cliente 0")]);
+  expect([answer.destinatarios!.length, answer.conteudo]).toEqual([50, expect.stringContaining("c0@x.example")]);
   expect(
     (
       await call<SimulaReportPlanResponseJson>("/report-plans/simulate", {
