@@ -1059,6 +1059,11 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   vi.setSystemTime(start + 86_400_000);
   const buy = (by: string) => sell(shop.as(by), { produtos: [{ produtoId: "grinder", quantidade: 6 }] });
   for (let sale = 0; sale < 6; sale++) await buy("hugo");
+  // Two that somebody has ordered one by one, as a pair.
+  const composicao = [{ id: "1", tipo: "PRODUTO" as const, itemId: "grinder", quantidade: 2 }];
+  const pair = { nome: "Dupla", un: "UN", valorUnitario: 1000, situacao: "ATIVO" as const, composto: true, composicao };
+  const { id: produtoId } = boss.records(ProdutoSchema).create(pair);
+  await sell(shop.as("gina"), { produtos: [{ produtoId, quantidade: 1 }] });
   const offer = { nome: "Leve 6", descontoPercentual: 15, todosOsItens: true };
   const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
   for (const by of ["gina", "hugo"]) await buy(by);
@@ -1095,7 +1100,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas em vendas .*: Gina R\$\s1\.446,90 \(\d+%\)/m);
+  expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.134,95 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
   expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);

@@ -1,15 +1,19 @@
 /** What nobody can tell by a single sale, but by all that a colleague has received in a week: it stands in the word of the week. */
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek, someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
+import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
 
 const permission = "vendas.pedido.estorno";
@@ -76,7 +80,7 @@ const FAR_MORE = 3;
 const WORTH_A_LINE = 50_00;
 /** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
 const [DAYS_PURCHASES, FEW] = [3, 5];
-/** So many discounts in a week, and so many percent off all that was sold: regulars get less. */
+/** So many discounts or offers in a week, and so many percent off all that was sold: regulars get less. */
 const [HABIT, MUCH_OFF] = [3, 3];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
@@ -87,8 +91,10 @@ interface Till {
   cash: Cents;
   left: Cents;
   leavings: number;
-  /** The offers that were given for cash, whoever the sale names: that can be typed. */
+  /** However it was paid, and the offers in it, whoever the sale names: that can be typed. */
+  received: Cents;
   given: Cents;
+  offers: number;
   /** What he has written that was paid without cash, at full prices, and what he had typed off these. */
   carded: Cents;
   off: Cents;
@@ -101,7 +107,9 @@ const nothing: Till = {
   cash: 0,
   left: 0,
   leavings: 0,
+  received: 0,
   given: 0,
+  offers: 0,
   carded: 0,
   off: 0,
   offs: 0,
@@ -153,6 +161,23 @@ function typistsIn(context: Context): (sale: PedidoJson) => string {
   };
 }
 
+/** What kits cost less than their parts do one by one, as whoever orders these has read it. */
+function savedByKits(context: Context): (sale: PedidoJson) => Cents {
+  const known = new Map<string, number>();
+  const savedBy = (line: PedidoProdutoJson): number => {
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
+    return product
+      ? Math.max(0, worthOfParts(context, {}, usualParts(context, line)) - listPrice(context, {}, product))
+      : 0;
+  };
+  return ({ produtos = [] }) =>
+    produtos.reduce((sum, line) => {
+      const id = productIdOf(line);
+      if (!known.has(id)) known.set(id, savedBy(line));
+      return sum + lineTotal(known.get(id), line.quantidade);
+    }, 0);
+}
+
 /**
  * Strangers who buy one bottle each could stand in one sale with the offer for six, or with the number of a friend; and what they
  * have paid in cash could leave their sale as soon as they have gone.
@@ -174,6 +199,7 @@ joinWeek({
     };
     const noted = notedIn(context, from, until);
     const typistOf = typistsIn(context);
+    const savedIn = savedByKits(context);
     const days = new Map<string, number>();
     for (const sale of soldIn(context, SALES, from, until)) {
       const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
@@ -183,7 +209,11 @@ joinWeek({
       if (receiver && number?.length === 11) days.set(day, (days.get(day) ?? 0) + 1);
       if (receiver) {
         const till = tillOf(receiver);
+        const given = toCents(descontoAplicado?.valor) + savedIn(sale);
         till.sales++;
+        till.received += toCents(valorTotal);
+        till.given += given;
+        if (given) till.offers++;
         if (Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR) till.guaranteed++;
       }
       const typist = name ? "" : typistOf(sale);
@@ -197,7 +227,6 @@ joinWeek({
       const till = tillOf(name);
       till.cash += toCents(valorTotal);
       leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
-      till.given += toCents(descontoAplicado?.valor);
     }
     const cancelled = orders(context).parts(members, {
       match: { tipo: SALES, situacao: "CANCELADO" },
@@ -210,7 +239,9 @@ joinWeek({
       const [receiver] = JSON.parse(day) as [string];
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
-    const offers = compared(tills, ["given", "cash"], ({ given }) => given >= WORTH_A_LINE, money);
+    // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
+    const isGiver = ({ given, offers }: Till) => given >= WORTH_A_LINE && offers >= HABIT;
+    const offers = compared(tills, ["given", "received"], isGiver, money);
     // Within the limit, friends get them as easily as those who tip the colleague. One large sale with a discount is no habit.
     const isHabit = ({ off, offs, carded }: Till) =>
       off >= WORTH_A_LINE && offs >= HABIT && 100 * off >= MUCH_OFF * carded;
@@ -220,7 +251,7 @@ joinWeek({
     const left = compared(tills, ["left", "cash"], isOften, money);
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
-      offers && `Ofertas em vendas pagas em dinheiro (% dessas vendas): ${offers}`,
+      offers && `Ofertas e combos (% do recebido): ${offers}`,
       off && `Descontos digitados em vendas pagas sem dinheiro (% dessas vendas): ${off}`,
       left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,

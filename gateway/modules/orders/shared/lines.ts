@@ -185,7 +185,7 @@ export function demandFewParts(lines: readonly (PedidoProdutoJson | PedidoServic
 }
 
 /** What parts cost at list prices, with what was changed inside them. The work in them has no price of its own. */
-function worthOfParts(context: Context, order: PedidoJson, parts: readonly ItemComposicaoJson[]): number {
+export function worthOfParts(context: Context, order: PedidoJson, parts: readonly ItemComposicaoJson[]): number {
   return parts.reduce((sum, { produtoId, itemId, quantidade, composicao = [] }) => {
     const id = produtoId || itemId || "";
     const product = context.records(ProdutoSchema).find(id);
