@@ -389,6 +389,18 @@ it("a consumer note goes along with goods that are paid at the door", async () =
   );
 });
 
+it("goods whose freight a consumer pays are brought to his own address", async () => {
+  settings({}, { nfceConfig: { csc: seal(shop.store, "settings", "SEGREDO"), cscId: "1" } });
+  const { id } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+  const buyer = { nome: "Rita", cpfCnpj: "52998224725", ...address };
+  orders(ana).update(id!, { ...orders(ana).get(id!), pessoa: buyer });
+  await ask("PUT", `/pedidos/${id}`, { id, pedido: { valorFrete: 5 }, updateMask: { paths: ["valorFrete"] } });
+  await ask("POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 15 }] });
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  const { xmlAutorizacao } = (await ask<{ nfe: NfeJson }>("GET", `/nfce/${orders(ana).get(id!).nfceId}`)).nfe;
+  expect(xmlAutorizacao).toMatch(/<indPres>4<.*<xLgr>Rua Pernambuco<.*<vFrete>5.00<.*<modFrete>0</);
+});
+
 it("a monthly customer's note bears the day of its closing, though it leaves once that day is over", async () => {
   settings({});
   const yesterday = addDays(today(), -1);

@@ -376,14 +376,18 @@ function placeOfDelivery(
   };
 }
 
-/** What a consumer's note says of goods that are brought to him: it names him and the address. */
+/**
+ * What a consumer's note says of goods that are brought to him: it names him and the address. Who pays freight has them brought to his own,
+ * unless the order names another one.
+ */
 function broughtHome(
   context: Context,
   order: PedidoJson,
   pessoa: NfePessoaJson,
   place?: NfeLocalJson,
 ): Pick<NfeJson, "presenca" | "pessoa"> {
-  if (broughtTo(order)?.state !== issuerOf(context).uf || !pessoa.cpfCnpj) return {};
+  const state = broughtTo(order)?.state ?? (Number(order.valorFrete ?? 0) > 0 ? pessoa.endUf : undefined);
+  if (state !== issuerOf(context).uf || !pessoa.cpfCnpj) return {};
   const { cep, endereco, numero, bairro, cidade, cidadeCodigo, uf } = place ?? {};
   const there: NfePessoaJson = {
     ...{ endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro },
