@@ -697,6 +697,20 @@ it("a wage that is sent with the commissions pays its part of the bill for all w
   expect([isPaid(wages), isPaid(commission!), isPaid(latest!)]).toEqual([true, true, false]);
 });
 
+it("a month that a stranger pays is found, though it bears a fine by now", async () => {
+  const bank = makeBank();
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Ulda Quitéria" }).id, nome: "Ulda Quitéria" };
+  const servicos = [{ id: "1", servicoNome: "Vaga", quantidade: 1, valorUnitario: 223 }];
+  const monthly = { recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
+  const contract = { ...monthly, startDate: startOf(ago(3)), dueDate: startOf(ago(3)) };
+  const { id = "", ...order } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
+  orders(ana).update(id, { ...order, contract: { ...order.contract, encargos: 4.62 }, divida: 227.62 });
+  await bank.says([1, 223, "PIX RECEBIDO CLARA MENDES"]);
+  expect(await launched(bank, 223)).toMatch(/223,00 faltam em .*Ulda Quitéria, sem R\$\s4,62 de multa/);
+  expect([await launched(bank, 223, "SIM"), orders(ana).get(id).situacao]).toEqual(["done", "FECHADO"]);
+});
+
 it("who pays some months of his contract ahead has credit", async () => {
   const bank = makeBank();
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Vicente Quaresma" }).id, nome: "Vicente Quaresma" };

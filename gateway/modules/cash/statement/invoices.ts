@@ -7,6 +7,7 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -95,7 +96,7 @@ export function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]):
     .toSorted(byDue);
 }
 
-function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
+export function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
   const { pessoa = {}, contract } = sale;
   const due = contract?.dueDate;
   // Who has paid in time owes no fine, however late his payment is read here.
@@ -190,13 +191,17 @@ export function lateBills(context: Context, line: ExtratoLancamentoJson, named: 
 /** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */
 export function salesOf(context: Context, { valor = 0, data }: ExtratoLancamentoJson): PedidoJson[] {
   if (valor <= 0) return [];
-  return orders(context)
-    .list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 })
-    .filter(
-      ({ tipo, contract, createdAt, pagamentos }) =>
-        !documentType(tipo).isOffer &&
-        [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(
-          (since) => since && Math.abs(dayNumber(since) - dayNumber(data)) <= NEAR.title,
-        ),
-    );
+  const waiting = (match: Query<PedidoJson>["match"]) =>
+    orders(context).list({ match: { situacao: "PENDENTE", ...match }, limit: 100 });
+  // Months of contracts that bear a fine by now, though they were paid in time, or late without it.
+  const late = waiting({ tipo: CONTRACT, valorTotal: valor }).filter(
+    (one) => openCharges(one) && owedCents(one) - openCharges(one) === toCents(valor),
+  );
+  return [...waiting({ divida: valor }), ...late].filter(
+    ({ tipo, contract, createdAt, pagamentos }) =>
+      !documentType(tipo).isOffer &&
+      [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(
+        (since) => since && Math.abs(dayNumber(since) - dayNumber(data)) <= NEAR.title,
+      ),
+  );
 }

@@ -20,6 +20,7 @@ import {
   inFull,
   type Invoice,
   invoiceOf,
+  invoiceOfSale,
   invoicesOf,
   lateBills,
   openInvoices,
@@ -76,6 +77,10 @@ function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | 
   return comingTo(paid, open, owedOf);
 }
 
+/** Who pays late often leaves out fine and interest. */
+const without = (asked: Asked, fine: Cents): string =>
+  fine > 0 ? `, sem ${asked.money(fine)} de multa e juros, que deixam de ser cobrados` : "";
+
 /** Debts and sales of the line's sender that come to this amount. */
 export const ownSum: Recogniser = (asked) => {
   const { invoices, paid } = asked;
@@ -85,9 +90,8 @@ export const ownSum: Recogniser = (asked) => {
   const whole = earliestOf(fitting, invoices);
   const sold = whole.filter(({ sale }) => sale);
   const forgiven = owedIn(invoices.filter(({ sale }) => sold.some((one) => one.sale === sale))) - owedIn(sold);
-  const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
   const sum = {
-    question: `${asked.money()} faltam em ${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name}${rest}.`,
+    question: `${asked.money()} faltam em ${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name}${without(asked, forgiven)}.`,
     about: whole.map(idOf),
     agree: () => payTogether(asked.context, asked.line, whole),
   };
@@ -219,7 +223,9 @@ const owedBy =
     return [
       ...theirs.map(({ proposal }) => paysTitle(asked, proposal)),
       ...sales.map((sale) => ({
-        question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}.`,
+        question:
+          `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}` +
+          `${without(asked, invoiceOfSale(sale, dayOf(line.data!)).owed - asked.paid)}.`,
         about: [sale.id],
         agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
       })),
