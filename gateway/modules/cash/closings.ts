@@ -19,7 +19,7 @@ import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { compare, UNEXPLAINED } from "./shared/counted.ts";
+import { compare, recount, UNEXPLAINED } from "./shared/counted.ts";
 import {
   carry,
   cashLine,
@@ -31,7 +31,14 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
-import { findMovement, isStanding, postMovement, transferMoney } from "./shared/movements.ts";
+import {
+  findMovement,
+  isStanding,
+  postMovement,
+  reverseMovement,
+  staysOutside,
+  transferMoney,
+} from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
@@ -315,6 +322,26 @@ function safeBehind(context: Context, closing: FechamentoCaixaJson, destination?
   return isSafe && balanceOf(context, safe.id!) >= found ? safe : undefined;
 }
 
+/**
+ * The cashier has withdrawn the money for a bill, and somebody else has entered that as paid from her drawer: the count has found just
+ * as much too much, since it left once. The withdrawal is taken back.
+ */
+function forgetToldTwice(context: Context, closing: FechamentoCaixaJson): void {
+  const found = cashFound(closing);
+  if (found <= 0) return;
+  const movements = context.records(MovimentoCaixaSchema);
+  const turnoId = turnIds(turns(context).get(closing.turnoId!));
+  const match = { turnoId, tipoPagamento: "DINHEIRO", valor: fromCents(-found) };
+  const isPaid = movements.list({ match: { ...match, source: ["TITULO", "MANUAL"] } }).some(isStanding);
+  const withdrawn = movements
+    .list({ match: { ...match, source: "SANGRIA" } })
+    .find((one) => staysOutside(context, one));
+  if (!isPaid || !withdrawn) return;
+  const { id = "", competence } = withdrawn;
+  reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", closing.turnoId, competence);
+  recount(context, closing.turnoId!);
+}
+
 /** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
@@ -322,6 +349,7 @@ export function acceptClosing(
   { destination, postShortage }: Acceptance,
 ): FechamentoCaixaJson {
   return context.transaction(() => {
+    forgetToldTwice(context, pendingClosing(context, id));
     const closing = pendingClosing(context, id);
     const { numero, operadorNome, apuracoes = [] } = closing;
     const corrections = correctionsOf(apuracoes);

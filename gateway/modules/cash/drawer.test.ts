@@ -545,6 +545,19 @@ const corrections: Example[] = [
     stands: [[-119.8], 119.8, 0],
   },
   {
+    name: "takes a bill from the drawer once that the cashier has withdrawn and the owner has entered as paid",
+    steps: async ({ people, sell, count, accept, inSafe, inSales, found }) => {
+      sell("ana", 200);
+      await call(people.ana, "POST", "/fechamento-caixa/sangria", { valor: 80, motivo: "Bebidas" });
+      const bill = { source: "TITULO", sourceId: "drinks", key: "drinks", tipoPagamento: "DINHEIRO" } as const;
+      postMovement(people.ana, { ...bill, amount: -8000, descricao: "Pagamento da conta nº 1" });
+      const closing = await count("ana", 120);
+      await accept(closing, "safe");
+      return [closing.diferenca, inSafe(), inSales(), found()];
+    },
+    stands: [80, 120, 0, 0],
+  },
+  {
     name: "makes no income of a card sale that was typed as cash on a day on which another one was typed twice",
     steps: async ({ people, sell, cancel, count, accept, inSales }) => {
       const sold = sell("ana", 111.5, "DINHEIRO", "57");
