@@ -1030,7 +1030,7 @@ it("the same word tells of cash that left the company, and of discounts by whoev
   await sell(nina, { descontoValor: 30 });
   expect(told()).toEqual([["30,00", true]]);
   await sell(nina, { descontoValor: 30 });
-  expect(told()).toEqual([["60,00", false]]);
+  expect(told()).toEqual([["60,00", true]]);
   boss
     .records(ProdutoSchema)
     .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });

@@ -827,7 +827,7 @@ it("as much as on other days calls nobody again, and stands in the word of the w
     for (const notice of notices.list({ match: { userId: "loja.admin" } }))
       notices.update(notice.id!, { ...notice, read: true });
   };
-  const called = [90_00, 100_00, 95_00, 110_00, 250_00].map((amount, day) => {
+  const called = [190_00, 200_00, 195_00, 210_00, 450_00].map((amount, day) => {
     const isNews = isCalled(day, amount);
     forget();
     return isNews;
@@ -837,7 +837,7 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   await tellWeek(boss);
   vi.useRealTimers();
   const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
-  expect([called, weeks.some(({ body }) => /Otto R\$\s110,00/.test(body!))]).toEqual([
+  expect([called, weeks.some(({ body }) => /Otto R\$\s210,00/.test(body!))]).toEqual([
     [true, true, true, false, true],
     true,
   ]);

@@ -34,7 +34,7 @@ const MOST_NAMES = 5;
 export const someOf = (names: readonly string[]): string =>
   `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
 /** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
-const WORTH_A_LOOK = 50_00;
+const WORTH_A_LOOK = 100_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
 

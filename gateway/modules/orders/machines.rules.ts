@@ -3,6 +3,7 @@
  * it hears of that. If there is no address that is surely his, whoever releases refunds does.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { foldWords } from "../../../src/core/format/text.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -13,11 +14,15 @@ import { joinSales } from "./shared/joining.ts";
 import { machineName, numbersOf } from "./shared/machines.ts";
 import { formerBuyer, isSameBuyer, orders } from "./shared/orders.ts";
 
+/** Many customers are registered twice. */
+const isNamesake = (one: PedidoJson["pessoa"], other: PedidoJson["pessoa"]): boolean =>
+  Boolean(one?.nome) && foldWords(one!.nome) === foldWords(other?.nome);
+
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
   // Of what he has paid he hears anyway.
   if (!context.caller.user || !machineName(before.os) || before.pagamentos?.some(isEffective)) return;
   const former = formerBuyer(context, order, before, before.createdAt);
-  if (!former || hasJustNamed(context, before)) return;
+  if (!former || isNamesake(former, order.pessoa) || hasJustNamed(context, before)) return;
   const label = documentLabel(order);
   const isTold = tellCustomer(context, former.id, (company) => ({
     subject: `Sua ordem de serviço em ${company} mudou`,
@@ -38,6 +43,7 @@ function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | unde
       id !== order.id &&
       pessoa?.nome &&
       numbersOf(os).some((number) => numbers.includes(number)) &&
+      !isNamesake(pessoa, order.pessoa) &&
       !isSameBuyer(order.pessoa ?? {}, pessoa)
     )
       return tellOtherName(
