@@ -14,7 +14,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
-import { bookPayment, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, dateBack, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
@@ -612,19 +612,22 @@ it("wages come with the commissions of the month before, however many sales brou
   expect([wage, ...earned].map(isPaid)).toEqual([true, ...earned.map((_, place) => place < 30)]);
 });
 
-it("commissions that are all due on one day are paid by the month in which they were earned", async () => {
+it("commissions that are due on one day of each month are paid by the month in which they were earned", async () => {
   const bank = makeBank();
-  const wage = owe("pag", "Eva Marola", 1900);
-  const { pessoaId, pessoaNome } = titles(ana).get(wage);
-  const [before, since] = [35, 3].map((days) => {
-    const line = { key: "1", descricao: "Comissão", valor: 50 + days, vencimento: startOf(ago(0)) };
-    const sale = { tipo: "pag", origem: "COMISSAO", origemId: newId() } as const;
-    const [title] = makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }]);
-    return titles(ana).update(title!.id!, { ...title!, createdAt: startOf(ago(days)) }).id!;
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Eva Marola" });
+  const earned = [
+    [57, 54, 20],
+    [45, 26, 80],
+    [29, 26, 3],
+  ].map(([sold = 0, due = 0, valor = 0]) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(due)), pessoaId, pessoaNome };
+    const [title] = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [line]);
+    dateBack(ana, title!.id!, startOf(ago(sold)));
+    return title!.id!;
   });
-  await bank.says([0, -1985, "PIX ENVIADO EVA MAROLA"]);
-  expect(await launched(bank, -1985, "SIM")).toBe("done");
-  expect([wage, before!, since!].map(isPaid)).toEqual([true, true, false]);
+  await bank.says([25, -2000, "PIX ENVIADO EVA MAROLA"]);
+  expect(await launched(bank, -2000)).toMatch(/100,00 em aberto em 2 contas\. Os outros R\$.1\.900,00 são lançados/);
+  expect([await launched(bank, -2000, "SIM"), ...earned.map(isPaid)]).toEqual(["done", true, true, false]);
 });
 
 it("a wage that nobody has entered leaves the commissions of the month open that has just begun", async () => {
