@@ -10,7 +10,7 @@ import { Refusal } from "../../core/errors.ts";
 import { reverseMovement, staysOutside } from "../cash/shared/movements.ts";
 import { debtOn } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
-import { methodOf, type Payment } from "./shared/titles.ts";
+import { methodOf, titleLabel, type Payment } from "./shared/titles.ts";
 
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
@@ -44,7 +44,7 @@ export function askForWithdrawals(
     const taken = withdrawalFor(context, title, payment);
     if (!taken) return [];
     const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
-    return `${amount} saíram do caixa em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar a conta nº ${title.numero}, de ${title.pessoaNome || title.descricao}?`;
+    return `${amount} saíram do caixa em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
   });
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
 }
