@@ -272,15 +272,22 @@ it("of orders that are merged on the road, the driver collects the whole sum, on
   ] as const)
     await load(road, id, quantity);
   await leave(road);
-  const asked = async () =>
-    (await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`)).shipment.orders!.map(
-      ({ toCollect = 0 }) => toCollect,
-    );
+  const stops = async () => (await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`)).shipment.orders!;
+  const asked = async () => (await stops()).map(({ toCollect = 0 }) => toCollect);
   expect(await asked()).toEqual([20, 10]);
+  for (const [id, deliveryInstructions] of [
+    [a, "Para Lúcia"],
+    [b, "Portão azul"],
+  ])
+    await ask("PUT", `/pedidos/${id}`, {
+      pedido: { delivery: { deliveryInstructions } },
+      updateMask: { paths: ["delivery"] },
+    });
   const id = (await merge(a, b)).pedido.id!;
   expect(await asked()).toEqual([30, 0]);
   await pay(id);
   expect(await asked()).toEqual([0, 0]);
+  expect((await stops())[0]!.instructions).toBe("Para Lúcia\nPortão azul");
 });
 
 it("a truck that waits takes the merged order in place of the others, and is checked again", async () => {

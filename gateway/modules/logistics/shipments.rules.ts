@@ -724,9 +724,10 @@ function withFacts(context: Context, shipment: ShipmentJson, changed: readonly P
     const order = byId.get(one.orderId);
     const goesOn = isOver || order ? undefined : byId.get(one.mergedInto);
     if (goesOn) {
-      const { customerName, phone, address, city, state } = factsNow(context, goesOn);
+      const { customerName, phone, address, city, state, instructions } = factsNow(context, goesOn);
       const first = shipment.orders!.find(({ mergedInto }) => mergedInto === goesOn.id);
-      return { ...one, customerName, phone, address, city, state, toCollect: collectedAt(first, one, goesOn) };
+      const place = { customerName, phone, address, city, state, instructions };
+      return { ...one, ...place, toCollect: collectedAt(first, one, goesOn) };
     }
     if (!order) return one;
     if (isOver) return { ...one, orderStatus: order.situacao, total: order.valorTotal };

@@ -10,6 +10,7 @@ import {
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { instructionsOf } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { hasLeft, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -109,7 +110,7 @@ export function factsOf(order: PedidoJson): ShipmentOrderJson {
     phone: pessoa.telefone,
     total: valorTotal,
     toCollect: toCollect(order),
-    instructions: delivery?.deliveryInstructions,
+    instructions: instructionsOf(delivery),
     address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "),
     city,
     state,

@@ -4,6 +4,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { instructionsOf } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
@@ -120,6 +121,9 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
     });
   const first = sources.find(({ delivery }) => !isEmpty(delivery));
   const tags = new Map(sources.flatMap(({ tags: own = [] }) => own.map((tag) => [tag.value, tag])));
+  const texts = (of: (order: PedidoJson) => string | undefined) =>
+    [...new Set(sources.map((order) => of(order)?.trim()).filter(Boolean))].join("\n");
+  const deliveryInstructions = texts(({ delivery }) => instructionsOf(delivery)).slice(0, 1000);
   // The earliest date that the customer was promised.
   const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
   return {
@@ -127,9 +131,9 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
     os: machinesOf(sources),
     customerPurchase: purchaseOf(sources),
     tags: [...tags.values()],
-    obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
+    obs: texts(({ obs }) => obs).slice(0, 5000),
     // Start without a delivery history: the trips of the trucks write it anew.
-    ...(first?.delivery && { delivery: { ...first.delivery, statusHistory: [] } }),
+    ...(first?.delivery && { delivery: { ...first.delivery, deliveryInstructions, statusHistory: [] } }),
     dataHoraEntrega: sources.every(({ dataHoraEntrega }) => dataHoraEntrega)
       ? sources
           .flatMap(({ dataHoraEntrega = [] }) => dataHoraEntrega)

@@ -20,6 +20,9 @@ export function deliveryMethodLabel(method: unknown): string {
 type Loose = Record<string, unknown>;
 /** Marker before the state of the checkout's form, which is kept in the delivery instructions until the cart is an order. */
 export const CHECKOUT_MARK = "__ECO_CHECKOUT__";
+/** What whoever brings the goods reads. */
+export const instructionsOf = ({ deliveryInstructions = "" }: PedidoDeliveryJson = {}): string =>
+  deliveryInstructions.startsWith(CHECKOUT_MARK) ? "" : deliveryInstructions;
 const text = (value: unknown) => String(value ?? "").trim();
 const joined = (parts: unknown[], between: string) => parts.map(text).filter(Boolean).join(between);
 
