@@ -3,7 +3,7 @@ import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, percentOf, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
@@ -170,6 +170,9 @@ export function ofMonthsOver({ data }: ExtratoLancamentoJson, open: readonly Inv
   return latest.length < earned.length ? open.filter((one) => !latest.includes(one)) : open;
 }
 
+/** A bill that was typed before it came, such as that for energy, costs so much less at most, in percent. */
+const MOST_LESS = 10;
+
 /** Less than the line's sender owes, or more. */
 export const otherAmount: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
@@ -183,11 +186,19 @@ export const otherAmount: Recogniser = (asked) => {
   if (more <= 0) {
     const inOrder = boletosLast(asked, owing);
     const aside = inOrder.every((one, place) => one === owing[place]) ? "" : " fora dos boletos a vencer";
-    return {
+    const part = {
       question: `${open} ${asked.money()} pagam ${more ? `o que vence primeiro${aside}, e o resto continua em aberto` : "tudo"}.`,
       about,
       agree: () => payTogether(context, line, inOrder),
     };
+    const isLittleLess = more && !isIncome && owing.length === 1 && -more <= percentOf(first.owed, MOST_LESS);
+    if (!isLittleLess) return part;
+    const whole = {
+      question: `${open} ${asked.money()} pagam tudo, e os ${asked.money(-more)} a menos deixam de ser devidos.`,
+      about,
+      agree: () => payTogether(context, line, [{ ...first, owed: paid, isWhole: true }]),
+    };
+    return [whole, part];
   }
   const { person, title } = first;
   if (!isIncome || !person || (title && isOperators(title)))
