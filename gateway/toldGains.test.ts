@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -254,6 +255,25 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   expect(toldOf("comprou o que estava em", "fausto")).toEqual(
     ["Cliente dele", "Frota"].map((name) => expect.stringMatching(name)),
   );
+
+  // Colleagues help out with each other's customers, and with whoever has an appointment.
+  const market = people.create({ name: "Mercado", cliente: { vendedorId: his!.id } });
+  const { id: resourceId } = boss.records(ResourceSchema).create({ name: "Fausto", personId: his!.id });
+  const guest = people.create({ name: "Rita" });
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Luzes", valorUnitario: 160 });
+  const [startTime, endTime] = [0, 60_000].map((more) => new Date(Date.now() + more).toISOString());
+  const visit = {
+    title: "Luzes",
+    scheduleId: "salao",
+    customerId: guest.id,
+    serviceId: servicoId,
+    resources: [{ resourceId }],
+  };
+  boss.records(EventSchema).create({ ...visit, startTime, endTime });
+  const vendedor = { id: own!.id };
+  await sell(silvano, { pessoa: { id: market.id }, vendedor });
+  await sell(silvano, { pessoa: { id: guest.id }, vendedor, produtos: [], servicos: [{ servicoId, quantidade: 1 }] });
+  expect(toldOf("a clientes seus", "fausto")).toEqual(["Silvano ganha com 2 vendas a clientes seus hoje"]);
 
   for (let number = 0; number < 5; number++) {
     const { id } = people.create({ name: `Vazio ${number}`, contacts: [{ phone: `3198888000${number}` }] });

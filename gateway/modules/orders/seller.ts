@@ -1,4 +1,5 @@
 /** Finds the user or person responsible for a document. */
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
@@ -9,6 +10,7 @@ import { documentLabel, documentPath, documentType } from "../../../src/modules/
 import type { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
+import { eventsBetween } from "../agenda/shared/events.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { tellClaimed } from "./claimedSales.ts";
@@ -174,6 +176,35 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   }
 }
 
+/**
+ * Somebody's own customer, or who has come to his appointment, may be served by a colleague, who earns with it. People help out each
+ * other, so this stands in the word of the week alone.
+ */
+function tellOfCustomers(context: Context, order: PedidoJson): void {
+  const { pessoa = {}, userId = "" } = order;
+  const writer = pessoa.id ? context.users.find(userId) : undefined;
+  if (!writer) return;
+  const [isGain, ids] = [gains(context), new Set(staffIdsOf(context, writer))];
+  const own = linesOf(order).filter((line) => ids.has(earnerOf(order, line)) && isGain(line, earnerOf(order, line)));
+  if (!own.length) return;
+  const services = new Set(own.flatMap((line) => ("servicoId" in line && line.servicoId) || []));
+  const [from, until] = [today(), addDays(today(), 1)].map((day) => Date.parse(startOf(day)));
+  const visits = services.size ? eventsBetween(context, from!, until!, { customerId: pessoa.id! }) : [];
+  const servers = visits
+    .filter(({ serviceId }) => !serviceId || services.has(serviceId))
+    .flatMap(({ resources = [] }) => resources)
+    .map(({ resourceId = "" }) => context.records(ResourceSchema).find(resourceId)?.personId);
+  const losers = [personOf(context, pessoa.id)?.cliente?.vendedorId, ...servers].filter(
+    (id) => Number(personOf(context, id)?.vendedor?.comissao ?? 0) > 0,
+  );
+  const userIds = new Set(losers.flatMap((id) => usersOf(context, id)).filter((id) => id !== userId));
+  const titleOf = (count: number) =>
+    `${writer.name} ganha com ${countText(count, "venda", "vendas")} a clientes seus hoje`;
+  const names = [`${documentLabel(order)}, ${pessoa.nome}`];
+  const about = `clientes ${userId}`;
+  countOfDay(context, lost, { about, names, titleOf, isUsual: true, callsFrom: Infinity }, [...userIds]);
+}
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   complete: (context, order, before) => {
@@ -195,6 +226,7 @@ joinSales("sellers", {
     if (order.situacao === "FECHADO" && before?.situacao !== "FECHADO") {
       tellOfExchange(context, order);
       tellOfOffers(context, order);
+      tellOfCustomers(context, order);
     }
     if (!before) return;
     tellOfReturns(context, order, before);
