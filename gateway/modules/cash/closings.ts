@@ -147,7 +147,7 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
     })
     .find(isStanding);
   return paid
-    ? `Tanto saiu em "${paid.descricao}": se foi pago com outro dinheiro, cancele esse pagamento e lance-o na conta de onde saiu. `
+    ? `É o valor de "${paid.descricao}": se isso foi pago com outro dinheiro, cancele o pagamento e lance-o na conta de onde o dinheiro saiu. `
     : "";
 }
 

@@ -60,7 +60,7 @@ it("too much cash, of which just so much was paid with the safe's", async () => 
   await shop.pay("lia", 86.4);
   await shop.count("lia", 249);
   const { ana } = shop.people;
-  expect(inboxOf(ana, ana.user.id!).map(({ body }) => body)).toEqual([expect.stringContaining("Tanto saiu em")]);
+  expect(inboxOf(ana, ana.user.id!).map(({ body }) => body)).toEqual([expect.stringContaining("É o valor de")]);
 });
 
 it("what only the bank can know, such as transfers", async () => {

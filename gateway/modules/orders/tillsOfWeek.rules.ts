@@ -252,7 +252,7 @@ joinWeek({
     const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
     return [
       offers && `Ofertas e combos (% do recebido): ${offers}`,
-      off && `Descontos digitados em vendas pagas sem dinheiro (% dessas vendas): ${off}`,
+      off && `Descontos digitados em vendas que não foram pagas em dinheiro (% dessas vendas): ${off}`,
       left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
       ...[...often]
