@@ -171,12 +171,13 @@ export const settled = (context: Context, order: PedidoJson): PedidoJson =>
 
 /**
  * Whether the company pays commissions on goods, or on services, as the line is one. Who lets the system owe none at all pays by
- * the reports, which count both then.
+ * the reports, which count both then. What was earned before the company ended this kind of commission is still earned.
  */
-function earnsWith(context: Context): (line: PedidoProdutoJson | PedidoServicoJson) => boolean {
+function earnsWith(context: Context, wasSold: boolean): (line: PedidoProdutoJson | PedidoServicoJson) => boolean {
   const { geraComissaoProduto, geraComissaoServico } = salesSettings(context);
   const [goods, services] = [Boolean(geraComissaoProduto), Boolean(geraComissaoServico)];
-  return (line) => goods === services || (isService(line) ? services : goods);
+  return (line) =>
+    goods === services || (isService(line) ? services : goods) || (wasSold && Boolean(line.comissaoPercentual));
 }
 
 /**
@@ -195,19 +196,17 @@ export function withCommissions(context: Context, order: PedidoJson): PedidoJson
     ...line,
     comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : isClosed ? line.comissionadoId : "",
   }));
-  const earns = earnsWith(context);
-  // What was earned before the company ended this kind of commission is still earned.
-  const has = (line: PedidoProdutoJson | PedidoServicoJson) => earns(line) || Boolean(since && line.comissaoPercentual);
+  const earns = earnsWith(context, Boolean(since));
   return settleOrder(
     { ...order, servicos },
-    (line) => (has(line) && rate(earnerOf(order, line))) || (isClosed ? undefined : 0),
+    (line) => (earns(line) && rate(earnerOf(order, line))) || (isClosed ? undefined : 0),
   );
 }
 
 /** Recalculates the commissions of the sale's own seller, also after closing. Lines with which others earn stay. */
 export function withSellersCommissions(context: Context, order: PedidoJson): PedidoJson {
   const rate = rateOf(context, order.vendedor?.id);
-  const earns = earnsWith(context);
+  const earns = earnsWith(context, true);
   return settleOrder(order, (line) => (ownEarner(line) ? undefined : earns(line) ? rate : 0));
 }
 
