@@ -104,41 +104,48 @@ function newInstructions({ delivery }: PedidoJson, before: PedidoJson): string {
 
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 
+/** Tells where the goods of a paid order go now, if that is another place. */
+function followAddress(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
+  if (isBroughtAfterwards(context, order, before)) {
+    const place = placeIn(factsNow(context, order));
+    tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual: false });
+    return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
+  }
+  if (addressee(order) === addressee(before)) return order;
+  if (isNamedAfterwards(order, before)) {
+    // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now. In a
+    // further stage somebody has put them aside.
+    const stage = order.acompanhamento?.id;
+    return !stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id)
+      ? { ...order, dataHoraEntrega: order.dataHoraEntrega ?? order.dataHoraFechamento }
+      : withEvent(context, order, "PEDIDO_EVENT_TYPE_UNSPECIFIED", "Cliente informado depois da venda", soldUnnamed);
+  }
+  // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
+  if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
+  if (staysHere(context, order) && staysHere(context, before)) return order;
+  // The address stands beside the customer as well, and whoever comes for the goods gets them at the counter.
+  const hasLeft = Boolean(before.delivery?.address?.address) && !order.delivery?.address?.address;
+  const was = isForCounter(before) ? "" : placeIn(factsNow(context, before));
+  const place = isForCounter(order) || hasLeft ? "" : placeIn(factsNow(context, order));
+  const isFirst = !was && !isForCounter(before);
+  if (place === was || (isFirst && isBeingSold(context, before))) return order;
+  // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
+  const isRenamed = before.situacao === "PENDENTE" && before.pessoa?.id && order.pessoa?.id !== before.pessoa.id;
+  if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, { isFirst });
+  const change = `Entrega mudou de ${was || "nenhum endereço"} para ${place || "nenhum endereço"}`;
+  return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
+}
+
 joinSales("deliveryChanges", {
   of: ["ped", "os"],
   complete: (context, order, before) => {
     if (!context.caller.user || !before?.pagamentos?.some(isEffective)) return order;
-    if (isBroughtAfterwards(context, order, before)) {
-      const place = placeIn(factsNow(context, order));
-      tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual: false });
-      return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
-    }
+    const next = followAddress(context, order, before);
     const instructions = newInstructions(order, before);
-    if (instructions && isBrought(order) && !isBeingSold(context, before))
+    // Who hears of another address need not hear of what the driver reads below it.
+    if (next === order && instructions && isBrought(order) && !isBeingSold(context, before))
       tellMoved(context, order, before.pessoa?.id, "", { instructions: `tem outras instruções: ${instructions}` });
-    if (addressee(order) === addressee(before)) return order;
-    if (isNamedAfterwards(order, before)) {
-      // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now. In a
-      // further stage somebody has put them aside.
-      const stage = order.acompanhamento?.id;
-      return !stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id)
-        ? { ...order, dataHoraEntrega: order.dataHoraEntrega ?? order.dataHoraFechamento }
-        : withEvent(context, order, "PEDIDO_EVENT_TYPE_UNSPECIFIED", "Cliente informado depois da venda", soldUnnamed);
-    }
-    // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
-    if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
-    if (staysHere(context, order) && staysHere(context, before)) return order;
-    // The address stands beside the customer as well, and whoever comes for the goods gets them at the counter.
-    const hasLeft = Boolean(before.delivery?.address?.address) && !order.delivery?.address?.address;
-    const was = isForCounter(before) ? "" : placeIn(factsNow(context, before));
-    const place = isForCounter(order) || hasLeft ? "" : placeIn(factsNow(context, order));
-    const isFirst = !was && !isForCounter(before);
-    if (place === was || (isFirst && isBeingSold(context, before))) return order;
-    // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
-    const isRenamed = before.situacao === "PENDENTE" && before.pessoa?.id && order.pessoa?.id !== before.pessoa.id;
-    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, { isFirst });
-    const change = `Entrega mudou de ${was || "nenhum endereço"} para ${place || "nenhum endereço"}`;
-    return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
+    return next;
   },
 });
 
