@@ -230,7 +230,7 @@ rule(
             409,
             "ORCAMENTO_ENCERRADO",
             made
-              ? `Este orçamento já virou ${documentLabel(made)}. Não é preciso responder.`
+              ? `Este orçamento já virou ${documentLabel(made)}. ${resposta === "RESPOSTA_CLIENTE_APROVADO" ? "Não é preciso responder." : "Para mudar ou recusar, fale com a empresa."}`
               : "Este orçamento já foi encerrado. Fale com a empresa.",
           );
         if (resposta === "RESPOSTA_CLIENTE_APROVADO" && versao !== versionOf(stored)) {
