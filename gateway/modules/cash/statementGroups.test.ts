@@ -774,6 +774,35 @@ it.each([
   expect(sales.filter(({ id }) => matched.includes(id!)).map((one) => one.valor)).toEqual(paid);
 });
 
+it("a day's Pix at a card machine are found, though some of two days come to the same money by chance", async () => {
+  const bank = makeBank();
+  const days = [
+    [225, 248.9, 236, 190.5, 195.9, 239.5, 199.9],
+    [105.5, 51, 261, 81.9, 114, 275.9, 55.9, 49.9],
+  ];
+  const pix = { source: "PEDIDO", tipoPagamento: "PIX", descricao: "Pedido" } as const;
+  const [own] = days.map((sales, place) => sales.map((price) => bank.books(2 - place, price, pix).id!));
+  await bank.says([1, 1520.5, "STONE PIX"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/15,20 não vieram/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(movementsOfLine((await bank.lines("CONCILIADO"))[0]!)).toEqual(expect.arrayContaining(own!));
+});
+
+it("a customer's own transfer pays no card sale of the same amount, which its company pays later", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Rede", descricao: "Venda", vencimento: startOf(ago(0)) };
+  const [sale] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { ...card, key: "1", valor: 131 },
+  ]);
+  await bank.says([0, 131, "PIX RECEBIDO MARIO QUINTAO"]);
+  expect(await bank.suggests()).toEqual([]);
+  await bank.says([0, 129.5, "REDE DEBITO"]);
+  const { id } = (await bank.lines("PENDENTE")).find(({ valor }) => valor === 129.5)!;
+  expect(await bank.launches(id)).toMatch(/131,00 em aberto em 1 conta\. Vieram R\$.1,50 a menos/);
+  expect([await bank.launches(id, "SIM"), titles(ana).get(sale!.id!).situacao]).toEqual(["done", "QUITADO"]);
+});
+
 it.each([
   ["REDE SERRANA CREDITO", 591.69, 9.01, [300, 0, 0, 700]],
   ["REDE SERRANA ANTECIPACAO", 1440.63, 160.07, [0, 0, 0, 0]],

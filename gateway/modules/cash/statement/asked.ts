@@ -66,7 +66,7 @@ export class Asked {
   dueWithin(days: number, people?: readonly string[]): Counterpart[] {
     const { caixaId = "", valor, data = "", descricao = "" } = this.line;
     const found = [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days, people)];
-    return found.filter((title) => mayPay(descricao, title));
+    return found.filter((title) => title.operator === undefined && mayPay(descricao, title));
   }
 
   /** What is open with whom the line or the user names. */

@@ -7,7 +7,7 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
@@ -165,8 +165,7 @@ export function* openTitlesOf(
           id,
           amount,
           day: dayNumber(vencimento),
-          // Banks name card companies and marketplaces otherwise than the company does.
-          person: isPassedOn(title.tipoPagamento) ? "" : person,
+          ...(isOperators(title) ? { person: "", operator: person } : { person }),
           proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }

@@ -93,19 +93,20 @@ const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
       .map(({ lancamentoId, movimentoCaixaIds }) => ({ lancamentoId, movimentoCaixaIds })),
   }));
 
-/** Among so many amounts those are sought that come to a line's. */
-const MOST = 15;
+/** Among so many, some rarely come to an amount by chance: each one more doubles their sums. */
+const mostFor = (amount: Cents): number => Math.max(4, Math.floor(Math.log2(amount / 50)));
 
 /** The first of these that come to an amount. */
 export function comingTo<One>(
   amount: Cents,
   all: readonly One[],
   amountOf: (one: One) => Cents,
+  most = mostFor(amount),
 ): readonly One[] | undefined {
   if (!amount) return [];
-  for (const [place, one] of all.slice(0, MOST).entries()) {
+  for (const [place, one] of all.slice(0, most).entries()) {
     const left = amount - amountOf(one);
-    const others = left >= 0 && comingTo(left, all.slice(place + 1, MOST), amountOf);
+    const others = left >= 0 && comingTo(left, all.slice(place + 1, most), amountOf, most);
     if (others) return [one, ...others];
   }
   return undefined;

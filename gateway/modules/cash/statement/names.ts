@@ -153,3 +153,21 @@ export const paysCard = (text = ""): boolean =>
 
 /** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
 export const SENT_BACK = /\b(dev(?!edor)|estorn|rejeit|cancel|restit|chargeback)/;
+
+/** As banks call the money of card companies. */
+export const CARDS =
+  /\b(?:cartao|cartoes|visa|master|mastercard|elo|cielo|rede|redecard|stone|getnet|pagseguro|pagbank|sumup|sipag|safrapay|infinitepay|mercado ?pago|maquininha|antecipa\w*)\b/;
+
+/** As they call the money of who issues meal vouchers and the like. */
+export const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|vale (refeicao|alimentacao))\b/;
+
+/** As they call what somebody has sent himself. */
+export const SENT = /\b(pix|ted|doc|tev|transf|dep)/;
+
+/** Whether the text names who passes on what others have paid; delivery apps and marketplaces sign with their names. */
+export const namesOperator = (text: string, names: readonly string[]): boolean =>
+  [CARDS, VOUCHERS].some((words) => words.test(fold(text))) || fullyNamedIn([text], names)[0]!.length > 0;
+
+/** Whether somebody has sent the money himself, and none of these who pass it on. */
+export const isSent = (text: string, names: readonly string[]): boolean =>
+  SENT.test(fold(text)) && !namesOperator(text, names);

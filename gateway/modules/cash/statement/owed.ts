@@ -11,7 +11,6 @@ import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
-import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -31,6 +30,7 @@ import {
   withoutFine,
 } from "./invoices.ts";
 import { letterFor, matchWithRest, payTogether, payWhole, receiveFor } from "./paying.ts";
+import { owedByNamedCards } from "./payouts.ts";
 import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
 import type { Counterpart } from "./singles.ts";

@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
+import { ofBatch, ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
 import { ofOtherMachine } from "./otherMachine.ts";
@@ -22,6 +22,7 @@ import {
   strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
+import { ofCards } from "./payouts.ts";
 import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -47,9 +48,8 @@ const likely: readonly Recogniser[] = [
   // Less a fee, or together with something else.
   waitingForLine,
   ofBoletos,
-  ofPix,
-  ofCardsLessRefunds,
   ofCards,
+  ofPix,
   ofOtherMachine,
   lessOtherWay,
   // Gone or come before, or only moved.

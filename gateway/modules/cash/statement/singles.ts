@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, isOtherIn, paysCard, sendersAmong } from "./names.ts";
+import { isNamedIn, isOtherIn, isSent, paysCard, sendersAmong } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -23,6 +23,8 @@ export interface Counterpart {
   day: number;
   /** Name of the person who paid or was paid. */
   person: string;
+  /** Who passes on what others have paid, such as a card company: banks name it otherwise than the company does. */
+  operator?: string;
   /** How it was paid, such as "PIX". */
   way?: string;
   proposal: SugestaoJson;
@@ -56,7 +58,8 @@ const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
 const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
 
 /** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
-export function mayPay(text: string, { kind, person, proposal }: Counterpart): boolean {
+export function mayPay(text: string, { kind, person, operator, proposal }: Counterpart): boolean {
+  if (operator !== undefined) return !isSent(text, [operator]);
   if (kind === "movement" || !person || isNamedIn(text, person)) return true;
   const { descricao = "", valor = 0 } = proposal;
   return (
@@ -97,7 +100,7 @@ export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): 
 
 /** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
-  Math.abs(day - one.day) <= NEAR[one.kind] || isNamedIn(text, one.person);
+  Math.abs(day - one.day) <= NEAR[one.operator === undefined ? one.kind : "movement"] || isNamedIn(text, one.person);
 
 /** `people`: who else has paid or owes an amount. */
 export function propose(

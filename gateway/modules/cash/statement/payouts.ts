@@ -1,0 +1,317 @@
+/**
+ * What card companies, and others who pass money on, pay by a line of the bank's statement: the sales of some days, less their fee and what they
+ * keep for themselves. To the cent it may be those of any days; if a fee has to explain the rest, it is what was expected about the line's day.
+ */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { addDays, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
+import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
+import { newId } from "../../../core/records.ts";
+import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { CARD_FEES } from "../shared/standardChart.ts";
+import { GROUP_DAYS, usuallyFor, withoutLines } from "../shared/statementLines.ts";
+import { accountCalled } from "../shared/usualPlaces.ts";
+import { type Asked, listed, openIn, type Recogniser } from "./asked.ts";
+import { standingAround } from "./counterparts.ts";
+import { comingTo } from "./groups.ts";
+import { openAround } from "./groupsAround.ts";
+import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { CARDS, isNamedIn, isSent, namesOperator, SENT, SENT_BACK, VOUCHERS } from "./names.ts";
+import { matchWithRest, payTogether, payWhole } from "./paying.ts";
+import { namesSomebody } from "./people.ts";
+import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
+
+const wordsOf = ({ descricao = "" }: ExtratoLancamentoJson): string => fold(descricao);
+
+const namesIn = (open: readonly Invoice[]): string[] => open.flatMap(({ name = [] }) => name);
+
+/** Whether lines with these words have paid sales by card before: not all card companies have a name that is known here. */
+function hasPaidCards(context: Context, line: ExtratoLancamentoJson): boolean {
+  const { source, sourceId = "" } = usuallyFor(context, line) ?? {};
+  const title = source === "TITULO" ? titles(context).find(sourceId) : undefined;
+  return Boolean(title && isOperators(title));
+}
+
+/** Whether the line is of somebody who passes money on. */
+const isFromOperator = (context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean =>
+  namesOperator(line.descricao ?? "", namesIn(open)) || (!SENT.test(wordsOf(line)) && hasPaidCards(context, line));
+
+/** Which sales the bank's words name: "VISA CREDITO" has those by credit card, and "CREDITO VISA" is any money that came. */
+function kindIn(line: ExtratoLancamentoJson): string | undefined {
+  const [, ...after] = wordsOf(line).split(CARDS);
+  const has = (word: RegExp) => after.some((text) => word.test(text));
+  if (has(/\bpix\b/)) return "PIX";
+  if (/\bdeb(ito)?\b/.test(wordsOf(line))) return "CARTAO DEBITO";
+  return has(/\bcred(ito)?\b/) ? "CARTAO CREDITO" : undefined;
+}
+
+const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
+
+/** When sales are due that card companies pay now, in days before and after the line. */
+const ABOUT_NOW = [NEAR.title, GROUP_DAYS] as const;
+const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
+
+/** What card companies owe, the earliest due first; only that of whom or what the line names, if it does. */
+function owedByCards(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  due: readonly [number, number],
+  conditions: readonly FilterConditionJson[] = [],
+): Invoice[] {
+  const text = wordsOf(line);
+  const match = { tipo: "rec", tipoPagamento: passedOnTypes };
+  const owed = openInvoices(context, line, match, due, conditions).filter(({ title }) => isOperators(title!));
+  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
+  // Vouchers have companies of their own, and debit cards days of their own.
+  if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
+  const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
+  const cards = named.length ? named : others;
+  const ofKind = cards.filter(({ title }) => title!.tipoPagamento === kindIn(line));
+  return ofKind.length ? ofKind : cards;
+}
+
+/** Sales that may come in one line. */
+interface Sales {
+  sales: readonly Invoice[];
+  /** How many days the line is away from those on which they were expected. */
+  apart: number;
+}
+
+interface Payout extends Sales {
+  /** What the card company has kept for itself, such as the rent of its machine. */
+  bills: readonly Invoice[];
+  /** What it has given back to customers. */
+  refunds: readonly MovimentoCaixaJson[];
+  /** What its fee has to explain: so much is missing, or came too much. */
+  kept: Cents;
+}
+
+/** Vouchers are paid out once a week. */
+const MOST_DAYS = 7;
+
+/** Days that follow each other, as many as come in one line. */
+export const inRows = <Day>(days: readonly Day[]): Day[][] =>
+  days.flatMap((_, first) =>
+    days.slice(first, first + MOST_DAYS).map((_, more) => days.slice(first, first + more + 1)),
+  );
+
+/** Debit and credit of one company come in lines of their own, or together, and some lines name no company. */
+const together = (open: readonly Invoice[]): Invoice[][] => {
+  const keys: ((one: Invoice) => string)[] = [
+    ({ name = "", title }) => `${name} ${title!.tipoPagamento}`,
+    ({ name = "" }) => name,
+    () => "",
+  ];
+  return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
+};
+
+/** What may come together of these sales, by the days on which they are expected: the bank credits those of a weekend on Monday. */
+function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expected: (one: Invoice) => Day): Sales[] {
+  const apart = (day: Day) => Math.abs(dayNumber(toBusinessDay(day, isBusinessDay)) - dayNumber(data));
+  return together(open).flatMap((own) => {
+    const days = [...Map.groupBy(own, expected)].toSorted(([one], [other]) => one.localeCompare(other));
+    return inRows(days).map((row) => ({
+      sales: row.flatMap(([, sales]) => sales),
+      apart: Math.max(apart(row[0]![0]), apart(row.at(-1)![0])),
+    }));
+  });
+}
+
+/** Card companies take what went back from their next payout, which may come a month later, and after a weekend. */
+const REFUND_DAYS = 40;
+
+/** Money that customers got back on their cards, and that no line stands for yet. */
+const refundsByCard = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  withoutLines(
+    context,
+    standingAround(context, line, { tipoPagamento: passedOnTypes }, REFUND_DAYS, 1).filter(({ valor }) => valor! < 0),
+  );
+
+const givenBack = ({ valor }: MovimentoCaixaJson): Cents => -toCents(valor);
+const backIn = (refunds: readonly MovimentoCaixaJson[]): Cents => addCents(refunds.map(givenBack));
+
+/** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
+const MOST_KEPT = 8;
+/** Of what they pay months ahead, they keep more. */
+const MOST_KEPT_AHEAD = 20;
+/** A fee explains only what was expected so many days around the line: among more, some come near to any amount. */
+const NEAR_DAYS = 3;
+
+/** Whether so much has come of an amount that a fee explains the rest. */
+export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
+  come <= whole && whole - come <= percentOf(Math.abs(whole), most);
+
+/** The fee that the register expects: where theirs is lower, they pay so much more at most. */
+const feeIn = (sales: readonly Invoice[]): Cents =>
+  addCents(sales.map(({ title }) => Math.max(0, toCents(title?.valorVendido) - toCents(title?.valor))));
+
+/** Whether nothing is missing or too much, but for the cent by which they round each fee otherwise. */
+const isExact = ({ sales, kept }: Payout): boolean => Math.abs(kept) <= sales.length;
+
+const isExplained = (one: Payout, most: number): boolean => {
+  const { sales, refunds, kept, apart } = one;
+  if (isExact(one)) return true;
+  const isNear = apart <= (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS);
+  // What goes back may go without its fee.
+  return (
+    isNear &&
+    (kept > 0 ? kept <= percentOf(owedIn(sales), most) : -kept <= feeIn(sales) + percentOf(backIn(refunds), MOST_KEPT))
+  );
+};
+
+/** None of them, one, or all. */
+const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
+
+/** The likeliest payout that brings so much: to the cent, then on its day, then with the least that nobody knows of. */
+function likeliest(
+  come: Cents,
+  possible: readonly Sales[],
+  due: readonly Invoice[],
+  refunds: readonly MovimentoCaixaJson[],
+  most = MOST_KEPT,
+): Payout | undefined {
+  const all = possible.flatMap((own) => {
+    const missing = owedIn(own.sales) - come;
+    const returned = [...someOf(refunds), ...(missing > 0 ? [comingTo(missing, refunds, givenBack) ?? []] : [])];
+    return someOf(due).flatMap((bills) =>
+      returned.map((some) => ({ ...own, bills, refunds: some, kept: missing - owedIn(bills) - backIn(some) })),
+    );
+  });
+  const unlikely = (one: Payout) => [
+    isExact(one) ? 0 : 1,
+    one.apart,
+    Math.abs(one.kept),
+    one.bills.length + one.refunds.length,
+  ];
+  return all
+    .filter((one) => isExplained(one, most))
+    .map((one) => [unlikely(one), one] as const)
+    .toSorted(([one], [other]) => one.map((part, place) => part - other[place]!).find(Boolean) ?? 0)[0]?.[1];
+}
+
+/** Other lines of the day that pay the same sales: one for each brand, or for each machine. */
+function besides(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): ExtratoLancamentoJson[] {
+  const idsOf = (some: readonly Invoice[]) => some.map(idOf).join();
+  return openAround(context, line).filter(
+    (one) =>
+      one.id !== line.id &&
+      one.valor! > 0 &&
+      dayOf(one.data!) === dayOf(line.data!) &&
+      kindIn(one) === kindIn(line) &&
+      isFromOperator(context, one, open) &&
+      idsOf(owedByCards(context, one, ABOUT_NOW)) === idsOf(open),
+  );
+}
+
+function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?: boolean }) | undefined {
+  const come = toCents(line.valor);
+  const refunds = refundsByCard(context, line);
+  if (!isIncome) {
+    const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
+    return isTheirs ? likeliest(come, [{ sales: [], apart: 0 }], [], refunds) : undefined;
+  }
+  const open = owedByCards(context, line, ABOUT_NOW);
+  const expected = byDays(line, open, ({ due }) => dayOf(due!));
+  if (isSent(line.descricao ?? "", namesIn(open))) {
+    // What names a customer is his.
+    const found = namesSomebody(context, line.descricao) ? undefined : likeliest(come, expected, [], []);
+    return found && !found.kept && found.sales.length > 1 ? found : undefined;
+  }
+  if (!isFromOperator(context, line, open)) return likeliest(come, expected, [], refunds);
+  const pessoaNome = [...new Set(namesIn(open))];
+  const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
+  if (/\bantecipa/.test(wordsOf(line))) {
+    // What is due by now comes by itself, and what was sold later was not paid yet.
+    const all = owedByCards(context, line, AT_ANY_TIME);
+    const ahead = all.filter(
+      ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
+    );
+    const whole = [ahead, all].flatMap(together).filter((own) => owedIn(own) >= come);
+    return likeliest(
+      come,
+      whole.map((sales) => ({ sales, apart: 0 })),
+      bills,
+      refunds,
+      MOST_KEPT_AHEAD,
+    );
+  }
+  // Some pay on the next day, whatever the register says.
+  const lately = owedByCards(context, line, AT_ANY_TIME, around([line.data!], MOST_DAYS, 0));
+  const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
+  const possible = [...expected, ...early.map(({ sales, apart }) => ({ sales, apart: apart + 1 }))];
+  const alone = likeliest(come, possible, bills, refunds);
+  const others = alone && isExact(alone) ? [] : besides(context, line, open);
+  const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
+  const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
+  if (shared) return { ...shared, isShared: true };
+  return alone ?? likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
+}
+
+/** What is due by the line's day, the latest first, as far as the line pays it; or else all. */
+function owedByNow(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const all = owedByCards(context, line, AT_ANY_TIME);
+  const days = [...Map.groupBy(all, ({ due }) => dayOf(due!)).values()];
+  const last = days.filter(([one]) => dayOf(one!.due!) <= dayOf(line.data!));
+  const now = last.map((_, place) => last.slice(place).flat()).toReversed();
+  return [...now, owedByCards(context, line, ABOUT_NOW)].find((own) => owedIn(own) >= toCents(line.valor)) ?? all;
+}
+
+/** What card companies owe, if the line is of one that pays a part of it, or more. */
+export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
+  kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
+    ? owedByNow(context, line)
+    : [];
+
+/** The invoices without what was kept of their payout. */
+function lessKept(
+  context: Context,
+  { id, data = "" }: ExtratoLancamentoJson,
+  payout: readonly Invoice[],
+  kept: Cents,
+): Invoice[] {
+  const parts = share(kept, payout.map(owedOf));
+  return payout.map((one, place) => {
+    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais", at: data };
+    return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
+  });
+}
+
+/** Sales that a card company pays, or what it has taken from the account for those that went back. */
+export const ofCards: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const payout = kindIn(line) === "PIX" ? undefined : payoutBehind(asked);
+  if (!payout) return undefined;
+  const { sales, bills, refunds, kept, isShared } = payout;
+  if (isShared)
+    return {
+      question: `${openIn(asked, sales)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+      about: sales.map(idOf),
+      agree: () => payTogether(context, line, sales),
+    };
+  const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
+  const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
+  const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";
+  const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
+  return {
+    question: sales.length
+      ? [
+          openIn(asked, sales),
+          ...(bills.length ? [settled] : []),
+          ...(refunds.length ? [`Faltam os ${asked.money(backIn(refunds))} ${returned}`] : []),
+          ...(kept ? [`Vieram ${asked.money(Math.abs(kept))} ${rest}.`] : []),
+        ].join(" ")
+      : `São os ${asked.money()} ${returned}`,
+    about: [...[...sales, ...bills].map(idOf), ...refunds.map(({ id }) => id)],
+    agree() {
+      const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
+      matchWithRest(context, line, [...refunds, ...payWhole(context, line, [...owed, ...bills])], [], fee);
+    },
+  };
+};
