@@ -200,6 +200,18 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   expect(await outcome(post(nadir, `/pedidos/${hers}/sincroniza-pessoa`, {}))).toMatch("precisa de liberação");
   await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X-1001" } }), { id: friend });
   expect(told()).toHaveLength(4);
+  // Nor does it wait for a second record with her name, unless that was there before.
+  const repair = (id: string) => write({ tipo: "os", os: { modelo: "Cafeteira" }, pessoa: { id } });
+  const register = () => people.create({ name: "Dona Zulmira" }).id!;
+  const [own, earlier] = [register(), register()];
+  vi.useFakeTimers({ now: Date.now() + 1000, toFake: ["Date"] });
+  const [left, moved] = [await repair(own), await repair(own)];
+  vi.setSystemTime(Date.now() + 1000);
+  await rename(shop.as("raul"), moved, { id: earlier });
+  expect(told()).toHaveLength(4);
+  await rename(shop.as("raul"), left, { id: register() });
+  vi.useRealTimers();
+  expect(told()).toHaveLength(5);
   // Nor does her machine stand in the order of somebody else.
   for (const numeroSerie of ["X-1002", "S/N"]) await write({ tipo: "os", os: { numeroSerie } });
   const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("raul"), "/pedidos", {

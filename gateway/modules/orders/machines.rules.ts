@@ -3,6 +3,7 @@
  * it hears of that. If there is no address that is surely his, whoever releases refunds does.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
@@ -12,17 +13,21 @@ import { tellOtherName } from "./otherNames.ts";
 import { hasJustNamed } from "./postings.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { machineName, numbersOf } from "./shared/machines.ts";
-import { formerBuyer, isSameBuyer, orders } from "./shared/orders.ts";
+import { formerBuyer, isSameBuyer, orders, personOf } from "./shared/orders.ts";
 
-/** Many customers are registered twice. */
-const isNamesake = (one: PedidoJson["pessoa"], other: PedidoJson["pessoa"]): boolean =>
-  Boolean(one?.nome) && foldWords(one!.nome) === foldWords(other?.nome);
+/** Many customers are registered twice. What was written into the other record since the machine came may be a stranger's phone. */
+function isNamesake(context: Context, { pessoa, createdAt = "" }: PedidoJson, other: PedidoJson["pessoa"]): boolean {
+  const { id = "", name } = personOf(context, other?.id) ?? {};
+  const [last] = context.records(PersonSchema).versions(id);
+  return Boolean(name) && foldWords(pessoa?.nome) === foldWords(name) && !(last && last.at >= createdAt);
+}
 
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
   // Of what he has paid he hears anyway.
   if (!context.caller.user || !machineName(before.os) || before.pagamentos?.some(isEffective)) return;
   const former = formerBuyer(context, order, before, before.createdAt);
-  if (!former || isNamesake(former, order.pessoa) || hasJustNamed(context, before)) return;
+  if (!former || isNamesake(context, { ...before, pessoa: former }, order.pessoa) || hasJustNamed(context, before))
+    return;
   const label = documentLabel(order);
   const isTold = tellCustomer(context, former.id, (company) => ({
     subject: `Sua ordem de serviço em ${company} mudou`,
@@ -38,12 +43,12 @@ function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | unde
   const numbers = numbersOf(order.os).filter((number) => !known.includes(number));
   if (!context.caller.user || !numbers.length) return;
   const match = { tipo: "os", situacao: "PENDENTE" };
-  for (const { id, os, pessoa } of orders(context).parts(["id", "os", "pessoa"], { match }))
+  for (const { id, createdAt, os, pessoa } of orders(context).parts(["id", "createdAt", "os", "pessoa"], { match }))
     if (
       id !== order.id &&
       pessoa?.nome &&
       numbersOf(os).some((number) => numbers.includes(number)) &&
-      !isNamesake(pessoa, order.pessoa) &&
+      !isNamesake(context, { createdAt, pessoa }, order.pessoa) &&
       !isSameBuyer(order.pessoa ?? {}, pessoa)
     )
       return tellOtherName(
