@@ -14,6 +14,7 @@ import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { between } from "../../core/filter.ts";
 import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
@@ -131,21 +132,13 @@ function whoElse(
 /** Bills and purchases that came to just what is too much: they were hardly paid from this drawer, though whoever entered them left it so. */
 function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
   const { turnoId = "", dataHoraFinal = "" } = closing;
+  const found = cashFound(closing);
+  if (found <= 0) return "";
   const since = new Date(Date.parse(dataHoraFinal) - DAY).toISOString();
   const gaveta = drawerOf(turns(context).get(turnoId));
-  const paid = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: {
-        ...{ gaveta, tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"] },
-        valor: fromCents(-cashFound(closing)),
-      },
-      conditions: [
-        { fieldName: "createdAt", operator: "GTE", value: since },
-        { fieldName: "createdAt", operator: "LTE", value: dataHoraFinal },
-      ],
-    })
-    .find(isStanding);
+  const match = { gaveta, tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"], valor: fromCents(-found) };
+  const conditions = between("createdAt", since, dataHoraFinal);
+  const paid = context.records(MovimentoCaixaSchema).list({ match, conditions }).find(isStanding);
   return paid
     ? `É o valor de "${paid.descricao}": se isso foi pago com outro dinheiro, cancele o pagamento e lance-o na conta de onde o dinheiro saiu. `
     : "";
