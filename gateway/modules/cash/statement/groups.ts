@@ -94,7 +94,7 @@ const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
   }));
 
 /** Among so many, some rarely come to an amount by chance: each one more doubles their sums. */
-const mostFor = (amount: Cents): number => Math.max(4, Math.floor(Math.log2(amount / 50)));
+const mostFor = (amount: Cents): number => Math.min(15, Math.max(4, Math.floor(Math.log2(amount / 50))));
 
 /** The first of these that come to an amount. */
 export function comingTo<One>(

@@ -58,16 +58,22 @@ const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?
 const ABOUT_NOW = [NEAR.title, GROUP_DAYS] as const;
 const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
 
-/** What card companies owe, the earliest due first; only that of whom or what the line names, if it does. */
-function owedByCards(
+/** What all card companies owe, the earliest due first. */
+const openByCards = (
   context: Context,
   line: ExtratoLancamentoJson,
-  due: readonly [number, number],
+  due: readonly [before: number, after: number],
   conditions: readonly FilterConditionJson[] = [],
-): Invoice[] {
+): Invoice[] =>
+  openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, conditions).filter(({ title }) =>
+    isOperators(title!),
+  );
+
+/** Only that of whom or what the line names, if it does. */
+function owedByCards(...asked: Parameters<typeof openByCards>): Invoice[] {
+  const [, line] = asked;
   const text = wordsOf(line);
-  const match = { tipo: "rec", tipoPagamento: passedOnTypes };
-  const owed = openInvoices(context, line, match, due, conditions).filter(({ title }) => isOperators(title!));
+  const owed = openByCards(...asked);
   const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
   // Vouchers have companies of their own, and debit cards days of their own.
   if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
@@ -177,12 +183,17 @@ function likeliest(
   refunds: readonly MovimentoCaixaJson[],
   most = MOST_KEPT,
 ): Payout | undefined {
+  // Few of these come near, and only they are looked at sale by sale.
+  const taken = someOf(due).flatMap((bills) =>
+    someOf(refunds).map((some) => ({ bills, refunds: some, off: owedIn(bills) + backIn(some) })),
+  );
   const all = possible.flatMap((own) => {
-    const missing = owedIn(own.sales) - come;
-    const returned = [...someOf(refunds), ...(missing > 0 ? [comingTo(missing, refunds, givenBack) ?? []] : [])];
-    return someOf(due).flatMap((bills) =>
-      returned.map((some) => ({ ...own, bills, refunds: some, kept: missing - owedIn(bills) - backIn(some) })),
-    );
+    const owed = owedIn(own.sales);
+    const missing = owed - come;
+    const some = missing > 0 && own.apart <= NEAR_DAYS ? comingTo(missing, refunds, givenBack) : undefined;
+    return [...taken, ...(some ? [{ bills: [], refunds: some, off: missing }] : [])]
+      .filter(({ off }) => Math.abs(missing - off) <= percentOf(owed + off, most))
+      .map(({ off, ...kept }): Payout => ({ ...own, ...kept, kept: missing - off }));
   });
   const unlikely = (one: Payout) => [
     isExact(one) ? 0 : 1,
@@ -283,6 +294,12 @@ function lessKept(
   });
 }
 
+/** Pays these by the line, with what has come too much as a lower fee. */
+function pay({ context, line }: Asked, owed: readonly Invoice[], refunds: readonly MovimentoCaixaJson[] = []): void {
+  const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
+  matchWithRest(context, line, [...refunds, ...payWhole(context, line, owed)], [], fee);
+}
+
 /** Sales that a card company pays, or what it has taken from the account for those that went back. */
 export const ofCards: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -298,7 +315,6 @@ export const ofCards: Recogniser = (asked) => {
   const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
   const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
   const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";
-  const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
   return {
     question: sales.length
       ? [
@@ -311,7 +327,36 @@ export const ofCards: Recogniser = (asked) => {
     about: [...[...sales, ...bills].map(idOf), ...refunds.map(({ id }) => id)],
     agree() {
       const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
-      matchWithRest(context, line, [...refunds, ...payWhole(context, line, [...owed, ...bills])], [], fee);
+      pay(asked, [...owed, ...bills], refunds);
     },
   };
+};
+
+/** The sales that a card company owes, and one of the same day that was typed as another company's: many shops have a machine of each. */
+export const ofOtherMachine: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const open = isIncome ? openByCards(context, line, ABOUT_NOW) : [];
+  const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
+  const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
+  const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= NEAR_DAYS);
+  return rows
+    .toSorted((one, other) => one.apart - other.apart)
+    .flatMap(({ sales }) => {
+      const left = paid - owedIn(sales);
+      const other = open.find(
+        (one) =>
+          !isTheirs(one) &&
+          sales.some((own) => soldOn(own) === soldOn(one)) &&
+          // The fee may be that of either company.
+          isLessFee(toCents(one.title!.valorVendido || one.title!.valor), left),
+      );
+      if (!other) return [];
+      const what = `${other.label}: ${other.title!.descricao}, lançada como de ${other.name}`;
+      return {
+        question: `${openIn(asked, sales)} Os outros ${asked.money(left)} parecem ser da ${what}.`,
+        about: [...sales, other].map(idOf),
+        agree: () => pay(asked, [...sales, ...lessKept(context, line, [other], Math.max(0, other.owed - left))]),
+      };
+    })
+    .slice(0, 1);
 };

@@ -115,10 +115,6 @@ export const plannedBill: Recogniser = (asked) => {
   return {
     question: `${asked.money(owed)} estão em aberto na ${label}: ${title!.descricao} (vence em ${onDay(due)}).${rest}`,
     about: [idOf(bill)],
-    agree: (said) =>
-      payTogether(context, line, [{ ...bill, owed: Math.min(owed, paid), isWhole: true }], {
-        ...{ planoContaId, planoContaNome: title!.planoContaNome },
-        ...said,
-      }),
+    agree: (said) => payTogether(context, line, [{ ...bill, owed: Math.min(owed, paid), isWhole: true }], said),
   };
 };

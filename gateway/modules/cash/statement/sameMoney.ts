@@ -7,7 +7,6 @@ import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "
 import { ofBatch, ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
-import { ofOtherMachine } from "./otherMachine.ts";
 import {
   anybodysDebt,
   billWithInterest,
@@ -22,7 +21,7 @@ import {
   strangersDebt,
   wholeInstalment,
 } from "./owed.ts";
-import { ofCards } from "./payouts.ts";
+import { ofCards, ofOtherMachine } from "./payouts.ts";
 import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
