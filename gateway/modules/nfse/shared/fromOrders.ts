@@ -6,7 +6,16 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../../src/core/format/text.ts";
-import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import {
+  addCents,
+  fromCents,
+  lineTotal,
+  round,
+  share,
+  sum,
+  toCents,
+  type Cents,
+} from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isLeftFromBefore } from "../../../../src/modules/nfse/shared/rules.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
@@ -302,9 +311,10 @@ export async function issueFromOrders(
 
 const servicesOf = (items: readonly ServicoItemJson[]): string =>
   JSON.stringify(items.map(({ id: _, ...item }) => item));
+const chargedFor = (item: ServicoItemJson): Cents => priceOf(item) - toCents(item.descontoIncondicional);
 const amountsOf = (items: readonly ServicoItemJson[]): string =>
   items
-    .map((item) => lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional))
+    .map(chargedFor)
     .sort((a, b) => a - b)
     .join();
 
@@ -318,10 +328,7 @@ export function otherwiseSold(context: Context, note: NfseJson): { sales: Pedido
     others,
     // What was added later waits for a note of its own, where each service of this one is known.
   ).filter(({ vendaItemId }) => named.has(undefined) || named.has("") || named.has(vendaItemId));
-  const cents = items.reduce(
-    (total, item) => total + lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional),
-    0,
-  );
+  const cents = addCents(items.map(chargedFor));
   return sales.length && cents !== toCents(note.total) ? { sales, total: fromCents(cents) } : undefined;
 }
 
