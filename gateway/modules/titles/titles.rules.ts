@@ -50,7 +50,7 @@ import {
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
-import { askForWithdrawals, paidThen } from "./withdrawn.ts";
+import { askForWithdrawals, paidThen, withdrawAgain } from "./withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading
@@ -523,7 +523,8 @@ defineApproval({
 /** Cancels a payment. Without a release nobody knows whether a customer got his cash back. */
 function takeBack(context: Context, title: ContasJson, paymentId: string, reason: string, more = {}): ContasJson {
   demandRefund(context, title, paymentId);
-  const { valor, tipoPagamento, situacao = "" } = paymentOf(title, paymentId) ?? {};
+  const payment = paymentOf(title, paymentId) ?? {};
+  const { valor, tipoPagamento, situacao = "" } = payment;
   const isTold = title.tipo === "rec" && situacao !== "CANCELADO" && givesChange(tipoPagamento);
   return context.transaction(() => {
     if (isTold && !salesSettings(context).estornoPagamentoExigeLiberacao)
@@ -533,7 +534,9 @@ function takeBack(context: Context, title: ContasJson, paymentId: string, reason
         actionUrl: `/contas-receber?id=${title.id}`,
         isUsual: true,
       });
-    return cancelPayment(context, title.id!, paymentId, reason, more);
+    const cancelled = cancelPayment(context, title.id!, paymentId, reason, more);
+    if (title.tipo === "pag" && payment.movimentoCaixaId) withdrawAgain(context, payment);
+    return cancelled;
   });
 }
 

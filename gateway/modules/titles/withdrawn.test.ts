@@ -30,8 +30,15 @@ it("pays a bill once whose cash had left the till before", async () => {
 
   const id = bill("first");
   expect(await outcome(pay(id))).toMatch(/139,20 saíram do caixa/);
-  expect((await pay(id, { withdrawnBefore: true })).contas!.situacao).toBe("QUITADO");
+  const paid = await pay(id, { withdrawnBefore: true });
+  expect(paid.contas!.situacao).toBe("QUITADO");
   expect([shop.inSafe(), shop.inSales()]).toEqual([60.8, 0]);
+  // Taken back, its cash is as far away as before.
+  await call(ana, "POST", "/contas/delete-pagamento", { id, pagamentoId: paid.pagamento!.id });
+  expect([shop.inSafe(), shop.inSales(), shop.mustHold()]).toEqual([60.8, 0, 0]);
+  expect(await outcome(pay(id))).toMatch(/139,20 saíram do caixa/);
+  await pay(id, { withdrawnBefore: true });
+  expect([shop.inSafe(), shop.inSales(), shop.mustHold()]).toEqual([60.8, 0, 0]);
   // The withdrawal has paid that bill, and no other.
   shop.sell("lia", 139.2);
   expect((await pay(bill("second"))).contas!.situacao).toBe("QUITADO");

@@ -1,5 +1,5 @@
 /** Cash that was taken out of the till for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
@@ -7,7 +7,9 @@ import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
-import { reverseMovement, staysOutside } from "../cash/shared/movements.ts";
+import { pick } from "../../core/pick.ts";
+import { movementFacts } from "../cash/shared/booking.ts";
+import { postMovement, reverseMovement, staysOutside } from "../cash/shared/movements.ts";
 import { debtOn } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { methodOf, titleLabel, type Payment } from "./shared/titles.ts";
@@ -56,4 +58,26 @@ export function paidThen(context: Context, title: ContasJson, payment: Payment, 
   const { id = "", turnoId = "", gaveta, competence, createdAt, caixa, userId, userName } = taken;
   reverseMovement(context, id, `Pagamento da conta nº ${title.numero}`, turnoId, competence, createdAt);
   return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
+}
+
+/** Whoever cancels such a payment has not got its cash back: it has left the till all the same, for something else. */
+export function withdrawAgain(context: Context, { movimentoCaixaId = "", dataHora }: PagamentoJson): void {
+  const movements = context.records(MovimentoCaixaSchema);
+  const { valor, reversedById = "" } = movements.find(movimentoCaixaId) ?? {};
+  const taken = movements
+    .list({ match: { source: "SANGRIA", valor } })
+    .find((one) => one.createdAt === dataHora && one.reversedById && !one.reversesId);
+  const back = taken && movements.find(reversedById);
+  if (!back) return;
+  const { id = "", turnoId = "", gaveta } = back;
+  postMovement(context, {
+    ...pick(taken, [...movementFacts, "descricao", "userId", "userName"]),
+    account: taken.caixa,
+    amount: toCents(valor),
+    source: "SANGRIA",
+    sourceId: id,
+    key: id,
+    turnoId,
+    gaveta,
+  });
 }
