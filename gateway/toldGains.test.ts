@@ -1096,6 +1096,15 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const pair = { nome: "Dupla", un: "UN", valorUnitario: 1000, situacao: "ATIVO" as const, composto: true, composicao };
   const { id: produtoId } = boss.records(ProdutoSchema).create(pair);
   await sell(shop.as("gina"), { produtos: [{ produtoId, quantidade: 1 }] });
+  // An appointment for the colouring, and a sale of the fringe.
+  const services = boss.records(ServicoSchema);
+  const [serviceId, servicoId] = [160, 85].map((valorUnitario) => services.create({ nome: "Cor", valorUnitario }).id!);
+  const { id: customerId } = boss.records(PersonSchema).create({ name: "Rita" });
+  const startTime = new Date().toISOString();
+  const visit = { title: "Cor", scheduleId: "salao", customerId, serviceId, startTime, endTime: startTime };
+  boss.records(EventSchema).create(visit);
+  const less = { pessoa: { id: customerId }, produtos: [], servicos: [{ servicoId, quantidade: 1 }] };
+  await sell(shop.as("gina"), less);
   const offer = { nome: "Leve 6", descontoPercentual: 15, todosOsItens: true };
   const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
   for (const by of ["gina", "hugo"]) await buy(by);
@@ -1134,7 +1143,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.134,95 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
-  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.685,20 \(/m);
+  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.760,20 \(/m);
   expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
   // Beside a colleague who has hardly sold anything, nobody is conspicuous.

@@ -2,9 +2,8 @@
  * No stock misses an hour's work: whoever receives a client can keep what he pays for it. Where most clients buy something when they
  * come, the word of the week names those who did not.
  */
-import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
+import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
@@ -16,69 +15,24 @@ import { joinWeek, someOf } from "../../core/dayNotices.ts";
 import { between, fold } from "../../core/filter.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { eventsBetween, isCancelled } from "./shared/events.ts";
+import { at, attended, priceOf, visitOf } from "./shared/visits.ts";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
+const DAY = 86_400_000;
 const MONTH = 31;
 /** A client may pay so many days earlier or later than he comes. */
 const NEAR = 3;
 /** What is usual shows in so many days, and in so many appointments. */
 const [USUAL, FEW] = [28, 10];
 
-const at = (moment: string, more: number): string => new Date(Date.parse(moment) + more).toISOString();
-
-/** An appointment as it stood when it began: another client, day or service that it gets afterwards changes nothing of the visit. */
-function asBegun(context: Context, event: EventJson): EventJson {
-  const { id = "", status, updatedAt } = event;
-  if (updatedAt === event.createdAt) return event;
-  let begun = event;
-  let until = new Date().toISOString();
-  for (const { at: since, data } of context.records(EventSchema).versions(id)) {
-    const { startTime = "" } = data as EventJson;
-    if (startTime >= since && startTime < until) begun = { ...data, status, updatedAt };
-    until = since;
-  }
-  return begun;
-}
-
-/** Who came between two moments. What was called off at the last moment, or later, may have taken place as well. */
-function attended(context: Context, from: string, until: string): EventJson[] {
-  const isLate = (moment: string, startTime: string) => moment > at(startTime, -HOUR);
-  const deleted = context
-    .records(EventSchema)
-    .hidden({ conditions: between("startTime", from, until) })
-    .flatMap(({ data, deletedAt = "" }) => (!data.recurrenceRule && isLate(deletedAt, data.startTime!) ? data : []));
-  const moved = context.records(EventSchema).list({
-    conditions: [
-      { fieldName: "startTime", operator: "GTE", value: until },
-      { fieldName: "updatedAt", operator: "GTE", value: from },
-    ],
-  });
-  const planned = [...eventsBetween(context, Date.parse(from), Date.parse(until)), ...moved];
-  return [...planned.map((event) => asBegun(context, event)), ...deleted].filter(
-    ({ customerId, customerName, startTime = "", updatedAt = "", ...event }) =>
-      (customerId || customerName) &&
-      startTime >= from &&
-      startTime < until &&
-      (!isCancelled(event) || isLate(updatedAt, startTime)),
-  );
-}
-
 const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo);
 
 const standing = { tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
-
-const priceOf = (context: Context, { serviceId = "" }: EventJson): number =>
-  toCents(context.records(ServicoSchema).find(serviceId)?.valorUnitario);
 
 /** Whether a sale is worth the visit. */
 function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "valorTotal">) => boolean {
   const price = priceOf(context, event);
   return ({ valorTotal }) => 2 * toCents(valorTotal) >= price;
 }
-
-const visitOf = (customerId = "", moment = ""): string => `${customerId} ${dayOf(moment)}`;
 
 /**
  * Whether a client of the register has bought something for the visit. What he bought when he came on another day was for that day,

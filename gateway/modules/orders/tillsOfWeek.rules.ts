@@ -12,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { joinWeek, someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
+import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
@@ -201,6 +202,7 @@ joinWeek({
     const typistOf = typistsIn(context);
     const savedIn = savedByKits(context);
     const days = new Map<string, number>();
+    const served = new Map<string, { name: string; sold: Cents }>();
     for (const sale of soldIn(context, SALES, from, until)) {
       const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
       const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
@@ -223,6 +225,12 @@ joinWeek({
         if (off) till.offs++;
         till.carded += toCents(valorTotal) + off;
       }
+      if (sale.servicos?.length) {
+        const visit = visitOf(pessoa.id, dataHoraFechamento);
+        const { sold = 0, ...known } = served.get(visit) ?? {};
+        const more = sale.servicos.reduce((all, line) => all + lineTotal(line.valorUnitario, line.quantidade), 0);
+        served.set(visit, { name, ...known, sold: sold + more });
+      }
       if (!name) continue;
       const till = tillOf(name);
       till.cash += toCents(valorTotal);
@@ -234,6 +242,13 @@ joinWeek({
     });
     for (const { pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
       if (!pagamentos?.length) leave(cancelamentoUsuarioNome, toCents(valorTotal));
+    // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
+    const booked = new Map<string, Cents>();
+    for (const event of attended(context, from, until)) {
+      const visit = visitOf(event.customerId, event.startTime);
+      booked.set(visit, (booked.get(visit) ?? 0) + priceOf(context, event));
+    }
+    for (const [visit, { name, sold }] of served) leave(name, (booked.get(visit) ?? 0) - sold);
     const often = new Map<string, number>();
     for (const [day, count] of days) {
       const [receiver] = JSON.parse(day) as [string];
@@ -253,7 +268,8 @@ joinWeek({
     return [
       offers && `Ofertas e combos (% do recebido): ${offers}`,
       off && `Descontos digitados em vendas que não foram pagas em dinheiro (% dessas vendas): ${off}`,
-      left && `Cancelado ou tirado de vendas antes do pagamento (% do recebido em dinheiro): ${left}`,
+      left &&
+        `Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado (% do recebido em dinheiro): ${left}`,
       guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
       ...[...often]
         .filter(([, count]) => count >= FEW)
