@@ -1105,6 +1105,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   boss.records(EventSchema).create(visit);
   const less = { pessoa: { id: customerId }, produtos: [], servicos: [{ servicoId, quantidade: 1 }] };
   await sell(shop.as("gina"), less);
+  // Whose name is only typed may be anybody.
+  boss.records(EventSchema).create({ ...visit, customerId: "", customerName: "Ana" });
+  await sell(shop.as("gina"), { ...less, pessoa: { nome: "Bia" } });
   const offer = { nome: "Leve 6", descontoPercentual: 15, todosOsItens: true };
   const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
   for (const by of ["gina", "hugo"]) await buy(by);

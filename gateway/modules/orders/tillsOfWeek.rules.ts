@@ -225,7 +225,8 @@ joinWeek({
         if (off) till.offs++;
         till.carded += toCents(valorTotal) + off;
       }
-      if (sale.servicos?.length) {
+      // All who are only a typed name would be one client.
+      if (pessoa.id && sale.servicos?.length) {
         const visit = visitOf(pessoa.id, dataHoraFechamento);
         const { sold = 0, ...known } = served.get(visit) ?? {};
         const more = sale.servicos.reduce((all, line) => all + lineTotal(line.valorUnitario, line.quantidade), 0);
