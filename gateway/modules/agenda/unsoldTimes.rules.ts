@@ -115,7 +115,7 @@ joinWeek({
       const isSold = event.customerId ? hasBought(context, event, visits) : hasBoughtByName(event);
       if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
     });
-    if (unsold.length > usual.length / 3) return "";
+    if (unsold.length > usual.length / 2) return "";
     const isNew = ({ startTime = "" }: EventJson) => startTime >= first!;
     const names = unsold
       .filter(isNew)
