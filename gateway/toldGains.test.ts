@@ -537,6 +537,23 @@ it("what somebody sells too cheap in another one's order is told as his", async 
   expect(toldOf("Otávio")).toEqual(["Otávio: R$ 89,00 em devoluções, descontos e retiradas hoje"]);
 });
 
+it("the prices of a customer who has bought nothing for months are told quietly, whatever pays them", async () => {
+  const { id = "", name: nome } = boss.records(PersonSchema).create({ name: "Pousada" });
+  const { id: pix } = boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
+  const itens = [{ produtoId: "grinder", preco: 600 }];
+  const table = { nome: "Pousadas", aplicacao: "APLICACAO_AUTOMATICA" as const, clientes: [{ clienteId: id }], itens };
+  boss.records(TabelaPrecoSchema).create(table);
+  const sales = [hire("Selma", "cashier"), shop.as("selma")];
+  for (const by of sales) {
+    await sell(by, { pessoa: { id, nome } }, pix);
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 50 * 86_400_000 });
+  }
+  vi.useRealTimers();
+  expect(toldOf("Selma")).toEqual(["Selma: R$ 89,00 em preços próprios de clientes que não compravam há meses hoje"]);
+});
+
 it("cashback for those who buy again and again at the same till is told by colleague", async () => {
   boss.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackPercentual: 5 } }, "loja");
   const [inara, joana] = [hire("Inara", "cashier"), hire("Joana", "cashier")];

@@ -193,7 +193,7 @@ function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
         .filter(({ cents }) => cents >= LITTLE)
         .toSorted((one, other) => other.cents - one.cents);
       const names = shares.map(({ own, cents }) => {
-        const words = own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []);
+        const words = [...new Set(own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []))];
         const quoted = words.length ? ` (${someOf(words)})` : "";
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });

@@ -17,6 +17,7 @@ import {
   letOff,
   namedInNotes,
   notesOf,
+  offForNewcomers,
   offLines,
   offPrices,
 } from "./offPrices.ts";
@@ -120,6 +121,15 @@ const inParts = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
+const toNewcomers = defineEvent({
+  key: "vendas.preco_cliente_novo",
+  name: "Preços próprios de clientes novos",
+  description:
+    "Quanto cada colega vendeu abaixo do preço de balcão a clientes com preço próprio que não compravam há meses: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
 /** Whoever packs the goods reads the notes; mostly they tell of other purchases. */
 const inNotes = defineEvent({
   key: "vendas.citado",
@@ -155,6 +165,9 @@ function tellOfWeek(context: Context, order: PedidoJson): void {
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
   const ofParts = "a menos em itens cobrados pela metade ou em parte";
   tellQuietly(context, order, inParts, ofParts, cutPortions(context, order));
+  const ofNewcomers = "em preços próprios de clientes que não compravam há meses";
+  const words = order.pessoa?.nome;
+  tellQuietly(context, order, toNewcomers, ofNewcomers, offForNewcomers(context, order), { words });
   tellNotes(context, order);
 }
 

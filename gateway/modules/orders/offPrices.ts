@@ -32,7 +32,7 @@ import { machineName } from "./shared/machines.ts";
 import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
-import { isUnusual } from "./unusualPurchases.ts";
+import { isNewcomer, isUnusual } from "./unusualPurchases.ts";
 
 /** What is missing in all of them. One that brings more makes up for no other. */
 const missingIn = <Line>(lines: readonly Line[] | undefined, missing: (line: Line) => Cents): Cents =>
@@ -121,6 +121,12 @@ function cheaperTables(context: Context, order: PedidoJson, withCustomers: boole
   const isOwn = (line: PedidoProdutoJson) =>
     (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
   return belowList(context, order, usual, isOwn);
+}
+
+/** What the own prices of a customer took off who had bought nothing for months. Those of whoever pays in cash are told anyway. */
+export function offForNewcomers(context: Context, order: PedidoJson): Cents {
+  if (order.pagamentos?.some(isCash) || !isNewcomer(context, order)) return 0;
+  return cheaperTables(context, order, true) - cheaperTables(context, order, false);
 }
 
 /** What an order of the online store brings less than at the counter, where anybody could order what a stranger pays in cash. */
