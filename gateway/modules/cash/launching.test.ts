@@ -784,6 +784,16 @@ it.each([
   expect(await launched(bank, -190.01)).toMatch(/186,40 estão em aberto/);
 });
 
+it("what the bank takes by itself pays the bill that was planned for it, though nobody says in which account it stands", async () => {
+  const bank = makeBank();
+  const line = { key: "1", descricao: "Energia", valor: 330, vencimento: startOf(ago(70)) };
+  const { id = "" } = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!;
+  await bank.says([70, -412.6, "DEB AUT LUZ E FORCA"], [70, -290, "PAGTO TITULO CURSO"]);
+  expect(await launched(bank, -290)).toBe("done");
+  expect(await launched(bank, -412.6)).toMatch(/330,00 estão em aberto .*82,60 são lançados/);
+  expect([await launched(bank, -412.6, "SIM"), isPaid(id)]).toEqual(["done", true]);
+});
+
 it("a payout of cards whose fee is not known pays the sales of its day, though those of another come nearer", async () => {
   const bank = makeBank();
   const owner = { pessoaNome: "Maré Visa", tipoPagamento: "CARTAO CREDITO" };

@@ -90,16 +90,23 @@ export const billsTogether: Recogniser = (asked) => {
   };
 };
 
+/** As banks call bills that they take from the account by themselves: most are for what is measured, such as energy. */
+const AUTOMATIC = /\bdeb\w* aut/;
+
 /**
- * A bill that was planned with about this amount, such as the energy of each month, in the account of the chart that the user has chosen. It may name
- * its supplier otherwise than the bank.
+ * A bill that was planned with about this amount, such as the energy of each month: in the account of the chart that the user has chosen, or what is
+ * due when the bank takes one by itself. It may name its supplier otherwise than the bank.
  */
 export const plannedBill: Recogniser = (asked) => {
   const { context, line, isIncome, paid, sender } = asked;
   if (isIncome || namesSomebody(context, sender)) return undefined;
   const planoContaId = asked.planoContaId || usuallyFor(context, line)?.planoContaId;
-  if (!planoContaId) return undefined;
-  const bills = openInvoices(context, line, { tipo: "pag", planoContaId }, [NEAR.title, NEAR.title]);
+  const bills = [
+    ...(planoContaId ? openInvoices(context, line, { tipo: "pag", planoContaId }, [NEAR.title, NEAR.title]) : []),
+    ...(AUTOMATIC.test(fold(line.descricao ?? ""))
+      ? openInvoices(context, line, { tipo: "pag" }, [GROUP_DAYS, GROUP_DAYS])
+      : []),
+  ];
   const bill = bills.find(
     ({ person, title, owed }) =>
       (!person || isRecurring(title!.periodicidade)) &&
