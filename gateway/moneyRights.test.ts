@@ -1391,7 +1391,7 @@ it("who buys by card at his own prices is nobody's business, until friends seem 
     await post(otto, `/pedidos/${pedido.id}/payments`, { payments });
     return pedido.id!;
   };
-  const told = () => toldOf("otto").map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1]);
+  const told = () => toldOf("otto").flatMap(({ title }) => title?.match(/R\$\s(\S+) em devoluções/)?.[1] ?? []);
   const people = ["Rita", "Olga"].map((name) => boss.records(PersonSchema).create({ name }).id!);
   const clientes = people.map((clienteId) => ({ clienteId }));
   const itens = [{ produtoId: "coffee", preco: 30 }];

@@ -537,21 +537,25 @@ it("what somebody sells too cheap in another one's order is told as his", async 
   expect(toldOf("Otávio")).toEqual(["Otávio: R$ 89,00 em devoluções, descontos e retiradas hoje"]);
 });
 
-it("the prices of a customer who has bought nothing for months are told quietly, whatever pays them", async () => {
-  const { id = "", name: nome } = boss.records(PersonSchema).create({ name: "Pousada" });
-  const { id: pix } = boss
-    .records(PaymentMethodSchema)
-    .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
+it("own prices of colleagues, and of who has bought nothing for months, are told quietly, whatever pays them", async () => {
+  const buyers = ["Pousada", "Selma"].map((name) => ({
+    id: boss.records(PersonSchema).create({ name }).id!,
+    nome: name,
+  }));
+  const methods = boss.records(PaymentMethodSchema);
+  const { id: pix } = methods.create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
   const itens = [{ produtoId: "grinder", preco: 600 }];
-  const table = { nome: "Pousadas", aplicacao: "APLICACAO_AUTOMATICA" as const, clientes: [{ clienteId: id }], itens };
-  boss.records(TabelaPrecoSchema).create(table);
-  const sales = [hire("Selma", "cashier"), shop.as("selma")];
-  for (const by of sales) {
-    await sell(by, { pessoa: { id, nome } }, pix);
-    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 50 * 86_400_000 });
+  const clientes = buyers.map(({ id }) => ({ clienteId: id }));
+  boss.records(TabelaPrecoSchema).create({ nome: "Da casa", aplicacao: "APLICACAO_AUTOMATICA", clientes, itens });
+  hire("Selma", "cashier");
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (const days of [0, 50]) {
+    vi.setSystemTime(Date.now() + days * 86_400_000);
+    for (const pessoa of buyers) await sell(shop.as("selma"), { pessoa }, pix);
   }
   vi.useRealTimers();
-  expect(toldOf("Selma")).toEqual(["Selma: R$ 89,00 em preços próprios de clientes que não compravam há meses hoje"]);
+  const of = "em preços próprios de colegas e de clientes que não compravam há meses hoje";
+  expect(toldOf("Selma")).toEqual([`Selma: R$ 178,00 ${of}`, `Selma: R$ 89,00 ${of}`]);
 });
 
 it("cashback for those who buy again and again at the same till is told by colleague", async () => {

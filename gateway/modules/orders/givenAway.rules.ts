@@ -17,7 +17,7 @@ import {
   letOff,
   namedInNotes,
   notesOf,
-  offForNewcomers,
+  offForFriends,
   offLines,
   offPrices,
 } from "./offPrices.ts";
@@ -121,11 +121,11 @@ const inParts = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-const toNewcomers = defineEvent({
-  key: "vendas.preco_cliente_novo",
-  name: "Preços próprios de clientes novos",
+const atOwnPrices = defineEvent({
+  key: "vendas.preco_proprio",
+  name: "Preços próprios de colegas e de clientes novos",
   description:
-    "Quanto cada colega vendeu abaixo do preço de balcão a clientes com preço próprio que não compravam há meses: no resumo da semana",
+    "Quanto cada colega vendeu abaixo do preço de balcão a colegas, e a clientes que não compravam há meses, com preço próprio: no resumo da semana",
   group: "vendas",
   permission: "vendas.pedido.estorno",
 });
@@ -165,9 +165,9 @@ function tellOfWeek(context: Context, order: PedidoJson): void {
   tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
   const ofParts = "a menos em itens cobrados pela metade ou em parte";
   tellQuietly(context, order, inParts, ofParts, cutPortions(context, order));
-  const ofNewcomers = "em preços próprios de clientes que não compravam há meses";
+  const ofFriends = "em preços próprios de colegas e de clientes que não compravam há meses";
   const words = order.pessoa?.nome;
-  tellQuietly(context, order, toNewcomers, ofNewcomers, offForNewcomers(context, order), { words });
+  tellQuietly(context, order, atOwnPrices, ofFriends, offForFriends(context, order), { words });
   tellNotes(context, order);
 }
 

@@ -32,7 +32,7 @@ import { machineName } from "./shared/machines.ts";
 import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
-import { isNewcomer, isUnusual } from "./unusualPurchases.ts";
+import { isUnusual, lendsName } from "./unusualPurchases.ts";
 
 /** What is missing in all of them. One that brings more makes up for no other. */
 const missingIn = <Line>(lines: readonly Line[] | undefined, missing: (line: Line) => Cents): Cents =>
@@ -123,9 +123,9 @@ function cheaperTables(context: Context, order: PedidoJson, withCustomers: boole
   return belowList(context, order, usual, isOwn);
 }
 
-/** What the own prices of a customer took off who had bought nothing for months. Those of whoever pays in cash are told anyway. */
-export function offForNewcomers(context: Context, order: PedidoJson): Cents {
-  if (order.pagamentos?.some(isCash) || !isNewcomer(context, order)) return 0;
+/** What a customer's own prices took off where friends could buy in his name. In cash it is told anyway. */
+export function offForFriends(context: Context, order: PedidoJson): Cents {
+  if (order.pagamentos?.some(isCash) || !lendsName(context, order)) return 0;
   return cheaperTables(context, order, true) - cheaperTables(context, order, false);
 }
 

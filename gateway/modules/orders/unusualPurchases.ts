@@ -4,7 +4,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { between, type Match, type Query } from "../../core/filter.ts";
+import { between, fold, type Match, type Query } from "../../core/filter.ts";
+import { members } from "../../core/notifications.ts";
 import { orders } from "./shared/orders.ts";
 
 /** So many purchases in a day are usual for anybody. */
@@ -35,11 +36,16 @@ function buysUnusually(context: Context, { id, pessoa, valorTotal }: PedidoJson)
   return ofToday > Math.max(DAYS_PURCHASES, ...days.values()) || (most > 0 && now > FAR_MORE * most);
 }
 
-/** Whether somebody had bought nothing for months before this one: friends could buy in his name and never meet him. */
-export function isNewcomer(context: Context, { pessoa }: PedidoJson): boolean {
+/** Whether friends could buy in somebody's name without his knowing or minding: a colleague, or who has bought nothing for months. */
+export function lendsName(context: Context, { pessoa = {} }: PedidoJson): boolean {
+  const { id, nome = "" } = pessoa;
+  if (!id) return false;
   const [from, until] = [4, 1].map((months) => new Date(Date.now() - months * MONTH).toISOString());
-  const match = { "pessoa.id": pessoa?.id, situacao: "FECHADO" };
-  return Boolean(pessoa?.id) && !orders(context).exists({ match, conditions: between("createdAt", from!, until!) });
+  const match = { "pessoa.id": id, situacao: "FECHADO" };
+  return (
+    members(context).some(({ name = "" }) => fold(name) === fold(nome)) ||
+    !orders(context).exists({ match, conditions: between("createdAt", from!, until!) })
+  );
 }
 
 /** So many new customers a month are usual for any colleague. */
