@@ -328,7 +328,8 @@ function forgetToldTwice(context: Context, closing: FechamentoCaixaJson): void {
   const isPaid = movements.list({ match: { ...match, source: ["TITULO", "MANUAL"] } }).some(isStanding);
   const withdrawn = movements
     .list({ match: { ...match, source: "SANGRIA" } })
-    .find((one) => staysOutside(context, one));
+    // If somebody has said what it was for, it is an expense of its own.
+    .find((one) => !one.planoContaId && staysOutside(context, one));
   if (!isPaid || !withdrawn) return;
   const { id = "", competence } = withdrawn;
   reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", closing.turnoId, competence);
