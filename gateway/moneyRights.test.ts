@@ -605,7 +605,12 @@ it("nobody takes over a seller's record and rate, and sellers hear who has taken
 
   const cliente = { vendedorId: vera!.id, vendedorNome: "Vera" };
   const customer = people.create({ name: "Rosa", cliente });
-  await change({ ...customer, cliente: { vendedorId: other!.id, vendedorNome: "Hugo" } });
+  const his = { vendedorId: other!.id, vendedorNome: "Hugo" };
+  await change({ ...customer, cliente: his });
+  // Or registers one of hers once more.
+  people.create({ name: "Padaria", cliente, contacts: [{ phone: "(31) 98888-4321" }] });
+  const person = { name: "Padaria Ltda", cliente: his, contacts: [{ phone: "31988884321" }] };
+  await post(salesman, "/pessoas", { person });
   const produtos = [{ id: "line", produtoId: "coffee", quantidade: 1 }];
   const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("vera"), "/pedidos", { pedido: { produtos } });
   const product = { ...pedido.produtos![0], vendedorId: other!.id };
@@ -616,8 +621,8 @@ it("nobody takes over a seller's record and rate, and sellers hear who has taken
     {},
   );
   expect(notifications.map(({ title }) => title).sort()).toEqual([
+    "2 clientes seus agora são de Hugo",
     expect.stringMatching(/^Itens seus em Pedido Nº \d+ agora são de outro vendedor/),
-    "Rosa agora é de Hugo",
   ]);
 });
 

@@ -5,11 +5,13 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
+import { hasAddress } from "./shared/contacts.ts";
 import { sellersOf, usersOf } from "./shared/sellers.ts";
 
 const lost = defineEvent({
@@ -31,8 +33,8 @@ const claimed = defineEvent({
 interface Change {
   org: string;
   authorId: string;
-  /** The customer's seller before. */
-  former: string;
+  /** The customer's seller before; none for a new record. */
+  former?: string;
 }
 
 const sellerOf = ({ cliente }: PersonJson): string => cliente?.vendedorId ?? "";
@@ -41,14 +43,28 @@ const sellerOf = ({ cliente }: PersonJson): string => cliente?.vendedorId ?? "";
 const changes = new WeakMap<Store, Map<string, Change>>();
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
-  if (typeName !== PersonSchema.typeName || !author.id || !before) return;
-  const former = sellerOf(before);
-  if (sellerOf(store.get(typeName, org, id)!.data as PersonJson) === former) return;
+  if (typeName !== PersonSchema.typeName || !author.id) return;
+  const former = before && sellerOf(before);
+  if (sellerOf(store.get(typeName, org, id)?.data ?? {}) === (former ?? "")) return;
   const gathered = changes.get(store) ?? new Map<string, Change>();
-  changes.set(store, gathered.set(id, { org, authorId: author.id, former: gathered.get(id)?.former ?? former }));
+  changes.set(store, gathered.set(id, gathered.get(id) ?? { org, authorId: author.id, former }));
   // The first one that comes to its turn tells all.
   store.afterwards(() => tellTaken(store));
 });
+
+/** Files bring thousands of new customers, and to look for each would hold up everybody. */
+const FEW = 20;
+
+/** The seller of the customer who is registered with the same e-mail or phone already. */
+function sellerOfTwin(context: Context, { id, contacts: [{ email = "", phone = "" } = {}] = [] }: PersonJson) {
+  const search = (member: "email" | "phone", address: string, main: string) =>
+    (main ? context.records(PersonSchema).list({ main, limit: 2000 }) : []).find(
+      (other) => other.id !== id && sellerOf(other) && hasAddress(other, member, address),
+    );
+  // The last digits stand together in every notation.
+  const twin = search("email", email, email.trim()) ?? search("phone", phone, phoneDigits(phone).slice(-4));
+  return twin && sellerOf(twin);
+}
 
 function tellTaken(store: Store): void {
   const gathered = changes.get(store);
@@ -57,16 +73,18 @@ function tellTaken(store: Store): void {
   for (const [id, change] of gathered ?? []) {
     const { data = {}, deletedAt } = store.get(PersonSchema.typeName, change.org, id) ?? {};
     const sellerId = sellerOf(data);
+    const isKnown = change.former !== undefined || gathered!.size > FEW;
+    const former = isKnown ? change.former : sellerOfTwin(new Context(store, { orgId: change.org }), data);
     // What a part of the transaction had changed may have been taken back.
-    if (deletedAt || sellerId === change.former) continue;
-    const key = [change.org, change.authorId, change.former, sellerId].join(" ");
-    if (!told.has(key)) told.set(key, { change, sellerId, names: [] });
+    if (deletedAt || former === undefined || sellerId === former) continue;
+    const key = [change.org, change.authorId, former, sellerId].join(" ");
+    if (!told.has(key)) told.set(key, { change: { ...change, former }, sellerId, names: [] });
     told.get(key)!.names.push(String(data.name ?? ""));
   }
   for (const { change, sellerId, names } of told.values()) tell(store, change, sellerId, names);
 }
 
-function tell(store: Store, { org, authorId, former }: Change, sellerId: string, names: readonly string[]): void {
+function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: string, names: readonly string[]): void {
   const company = new Context(store, { orgId: org });
   const user = company.users.find(authorId);
   if (!user) return;
