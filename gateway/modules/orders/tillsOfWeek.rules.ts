@@ -81,7 +81,7 @@ const FAR_MORE = 3;
 const WORTH_A_LINE = 50_00;
 /** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
 const [DAYS_PURCHASES, FEW] = [3, 5];
-/** So many discounts or offers in a week, and so many percent off all that was sold: regulars get less. */
+/** So many discounts in a week, and so many percent off all that was sold: regulars get less. */
 const [HABIT, MUCH_OFF] = [3, 3];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
@@ -256,7 +256,7 @@ joinWeek({
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
     // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
-    const isGiver = ({ given, offers }: Till) => given >= WORTH_A_LINE && offers >= HABIT;
+    const isGiver = ({ given, offers }: Till) => given >= WORTH_A_LINE && offers >= FEW;
     const offers = compared(tills, ["given", "received"], isGiver, money);
     // Within the limit, friends get them as easily as those who tip the colleague. One large sale with a discount is no habit.
     const isHabit = ({ off, offs, carded }: Till) =>
