@@ -789,6 +789,17 @@ it("a day's Pix at a card machine are found, though some of two days come to the
   expect(movementsOfLine((await bank.lines("CONCILIADO"))[0]!)).toEqual(expect.arrayContaining(own!));
 });
 
+it("income of any kind is no part of the card sales that stand under the name of their payment method", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Crédito", vencimento: startOf(ago(0)) };
+  const [sale] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { ...card, key: "1", descricao: "Venda", valor: 5210 },
+  ]);
+  await bank.says([0, 1187.8, "CREDITO EM CONTA"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
+  bookPayment(ana, sale!.id!, { caixaId: bank.caixaId });
+});
+
 it("a customer's own transfer pays no card sale of the same amount, which its company pays later", async () => {
   const bank = makeBank();
   const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Rede", descricao: "Venda", vencimento: startOf(ago(0)) };

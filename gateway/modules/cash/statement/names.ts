@@ -164,9 +164,14 @@ export const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|val
 /** As they call what somebody has sent himself. */
 export const SENT = /\b(pix|ted|doc|tev|transf|dep)/;
 
-/** Whether the text names who passes on what others have paid; delivery apps and marketplaces sign with their names. */
-export const namesOperator = (text: string, names: readonly string[]): boolean =>
-  [CARDS, VOUCHERS].some((words) => words.test(fold(text))) || fullyNamedIn([text], names)[0]!.length > 0;
+/**
+ * Whether the text names who passes on what others have paid; delivery apps and marketplaces sign with their names. Where none is known, only the way
+ * of payment stands in its place, such as "Crédito".
+ */
+export function namesOperator(text: string, names: readonly string[]): boolean {
+  const known = names.filter((name) => wordsOf(name).some((word) => !BANKS_WORDS.test(word)));
+  return [CARDS, VOUCHERS].some((words) => words.test(fold(text))) || fullyNamedIn([text], known)[0]!.length > 0;
+}
 
 /** Whether somebody has sent the money himself, and none of these who pass it on. */
 export const isSent = (text: string, names: readonly string[]): boolean =>

@@ -120,7 +120,8 @@ const together = (open: readonly Invoice[]): Invoice[][] => {
 
 /** What may come together of these sales, by the days on which they are expected: the bank credits those of a weekend on Monday. */
 function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expected: (one: Invoice) => Day): Sales[] {
-  const apart = (day: Day) => Math.abs(dayNumber(toBusinessDay(day, isBusinessDay)) - dayNumber(data));
+  const apart = (day: Day) =>
+    Math.min(...[day, toBusinessDay(day, isBusinessDay)].map((one) => Math.abs(dayNumber(one) - dayNumber(data))));
   return together(open).flatMap((own) => {
     const days = [...Map.groupBy(own, expected)].toSorted(([one], [other]) => one.localeCompare(other));
     return inRows(days).map((row) => ({
@@ -235,7 +236,12 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
     const found = namesSomebody(context, line.descricao) ? undefined : likeliest(come, expected, [], []);
     return found && !found.kept && found.sales.length > 1 ? found : undefined;
   }
-  if (!isFromOperator(context, line, open)) return likeliest(come, expected, [], refunds);
+  if (!isFromOperator(context, line, open)) {
+    // Any income comes near to the sales of some day.
+    const found = likeliest(come, expected, [], []);
+    const isOwnDay = found?.apart === Math.min(...expected.map(({ apart }) => apart));
+    return found && (isExact(found) || (isOwnDay && found.kept > 0)) ? found : undefined;
+  }
   const pessoaNome = [...new Set(namesIn(open))];
   const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
   if (/\bantecipa/.test(wordsOf(line))) {
