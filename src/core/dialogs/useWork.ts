@@ -1,5 +1,5 @@
 import { shallowReactive } from "vue";
-import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, hasGoneBack, messageListOf } from "@/core/services/errors";
 import { $alert, $showMessage } from "./index";
 import { helpFor } from "./refusalHelp";
 
@@ -52,6 +52,7 @@ const isNotReleased = (failure: unknown): boolean => hasErrorCode(failure, "APPR
 export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
   if (isNotReleased(failure)) return void $showMessage({ title: "Liberação", type: "info", message: text });
+  if (hasGoneBack(failure)) return void $showMessage({ title, type: "info", message: text });
   const messageList = messageListOf(failure);
   const help = helpFor(failure);
   if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList, action: help });

@@ -243,11 +243,17 @@ export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: ()
   }
 }
 
+/** Whether the user gave up the work himself: nothing has failed. */
+export const hasGoneBack = (failure: unknown): boolean =>
+  (failure as Partial<ErrorRecord> | undefined)?.code === "CANCELED";
+
 /** Adds to an error what was being done: `failingAs("Falha ao gerar recibo: ", () => service.imprimirRecibo(id))`. */
 export async function failingAs<Answer>(what: string, step: () => Promise<Answer>): Promise<Answer> {
   try {
     return await step();
   } catch (failure) {
+    // Who went back himself reads of no error.
+    if (hasGoneBack(failure)) throw failure;
     throw errorRecord(what + getErrorMessage(failure, String(failure)));
   }
 }

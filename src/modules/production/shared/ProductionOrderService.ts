@@ -419,8 +419,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(values.serial && { serial: values.serial }),
       ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
     };
-    const { productionOrder } = await askingForCount((counted) =>
-      this.call(calls.finish, { ...request, ...counted }, { once }),
+    const { productionOrder } = await askingForCount(
+      (counted) => this.call(calls.finish, { ...request, ...counted }, { once }),
+      once,
     );
     return this.enrichRecord(productionOrder ?? {});
   }
@@ -448,8 +449,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
         extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }],
       }),
     };
-    const { productionOrder } = await askingForCount((counted) =>
-      this.call(calls.quick, { ...request, ...counted }, { once }),
+    const { productionOrder } = await askingForCount(
+      (counted) => this.call(calls.quick, { ...request, ...counted }, { once }),
+      once,
     );
     return this.enrichRecord(productionOrder ?? {});
   }
@@ -481,8 +483,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(serial && { serial }),
       ...(usedUnits?.length && { usedUnits }),
     };
-    const { productionOrder, entry } = await askingForCount((counted) =>
-      this.call(calls.addEntry, { ...request, ...counted }, { once }),
+    const { productionOrder, entry } = await askingForCount(
+      (counted) => this.call(calls.addEntry, { ...request, ...counted }, { once }),
+      once,
     );
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
   }

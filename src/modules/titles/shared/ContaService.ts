@@ -126,10 +126,14 @@ const sameCash = { title: "Já saiu do caixa?", yes: "Sim, foi para isto", no: "
 
 /** Pays a bill. Where its cash seems to have left the till before, whoever pays says so. */
 const askingForWithdrawal = <Answer>(
+  once: OnceKey | undefined,
   pay: (answer?: { withdrawnBefore: boolean }) => Promise<Answer>,
 ): Promise<Answer> =>
-  answering("MESMO_DINHEIRO", sameCash, (withdrawnBefore) =>
-    pay(withdrawnBefore === undefined ? undefined : { withdrawnBefore }),
+  answering(
+    "MESMO_DINHEIRO",
+    sameCash,
+    (withdrawnBefore) => pay(withdrawnBefore === undefined ? undefined : { withdrawnBefore }),
+    once,
   );
 
 /** Tells developers what failed, and hands the failure on. */
@@ -148,9 +152,10 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
   /** Books a payment and makes the answered title the current one. */
   async adicionaPagamento(pagamento: PagamentoJson): Promise<ContasJson | undefined> {
     const { id } = this.parent.record;
+    const once = this.once.of("pay", id);
     try {
-      const { contas } = await askingForWithdrawal((answer) =>
-        this.parent.call(calls.addPagamento, { id, pagamento, ...answer }, { once: this.once.of("pay", id) }),
+      const { contas } = await askingForWithdrawal(once, (answer) =>
+        this.parent.call(calls.addPagamento, { id, pagamento, ...answer }, { once }),
       );
       return this.take(contas);
     } catch (error) {
@@ -478,7 +483,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       cartaCreditoId,
     };
     return noted("Erro ao executar faturamento conjunto:", () =>
-      askingForWithdrawal((answer) => this.call(calls.faturamentoConjunto, { ...request, ...answer }, { once })),
+      askingForWithdrawal(once, (answer) => this.call(calls.faturamentoConjunto, { ...request, ...answer }, { once })),
     );
   }
 
@@ -492,7 +497,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       cartaCreditoId,
       valor: valorParcial ?? 0,
     };
-    return askingForWithdrawal((answer) =>
+    return askingForWithdrawal(once, (answer) =>
       this.call(calls.addPagamento, { id: filtro.ids[0], pagamento, ...answer }, { once }),
     );
   }
