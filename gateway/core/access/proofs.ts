@@ -1,6 +1,6 @@
 /** Single-use proofs: tokens in links, and codes that people type. Only digests are stored. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "../errors.ts";
 import type { JsonObject } from "../protoJson.ts";

@@ -1,7 +1,7 @@
 /** Files exchanged with the bank about boletos (CNAB 400): lines of 400 columns. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../src/core/money/money.ts";

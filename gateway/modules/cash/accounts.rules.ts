@@ -1,6 +1,6 @@
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CaixaSchema, CaixaService, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { isForeign, isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";

@@ -1,7 +1,7 @@
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomInt } from "node:crypto";
 import { PistaService } from "#schema/pista/pista_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { makeToken, spendToken } from "../../core/access/proofs.ts";

@@ -1,5 +1,4 @@
 /** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
-import { pick } from "../../core/pick.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -18,6 +17,7 @@ import { rule } from "../../core/rules.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
 import { doubtsAbout, noteAttempt, withNewDocument } from "./shared/signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
+import { pick } from "../../core/pick.ts";
 
 /** Members that a user still sees of a company that is closed to him, with the reason. */
 const cardOf = (org: OrgJson): OrgJson =>

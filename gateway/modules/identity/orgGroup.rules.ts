@@ -1,5 +1,4 @@
 /** Groups of companies: their members, and the registers that they share. */
-import { pick } from "../../core/pick.ts";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
@@ -10,6 +9,7 @@ import { asRead } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGroups.ts";
+import { pick } from "../../core/pick.ts";
 import { rule } from "../../core/rules.ts";
 
 /** Data of a company that the others in its group see. */

@@ -1,6 +1,6 @@
 /** The page of the simulated providers: for keys, consent and its withdrawal, and phones that scan codes. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { providerCatalog, providerLabel } from "../../../src/modules/integrations/shared/catalog.ts";
 import { invalid } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";

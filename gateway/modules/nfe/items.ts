@@ -1,8 +1,8 @@
 /** Fills in items with data of their products. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { isBottledGas } from "../tax/shared/fuels.ts";

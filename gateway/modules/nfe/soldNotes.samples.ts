@@ -1,11 +1,11 @@
 /** Samples of notes from one year: to customers, at the counter, and from suppliers, some of them still at the authority. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, split, sum, toCents } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";

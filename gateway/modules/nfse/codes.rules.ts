@@ -1,5 +1,4 @@
 /** Service codes and operation indicators: the system's standard rows, and the company's own. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import {
   IndOperacaoSchema,
   IndOperacaoService,
@@ -10,6 +9,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema as SoldServiceSchema } from "#schema/servico/servico_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { indicatorColumns, serviceCodeColumns, wholeServiceCode } from "../../../src/modules/nfse/shared/codeFields.ts";
 import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
 import { invalid } from "../../core/errors.ts";

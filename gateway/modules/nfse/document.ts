@@ -1,5 +1,4 @@
 /** Writes the declaration of a service (DPS) as XML in the national layout, whose order of elements is fixed. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type {
   EnderecoObraJson,
   Nfse_IBSCBSJson as IbsCbsJson,
@@ -10,6 +9,7 @@ import type {
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { toDayText } from "../../../src/core/format/dates.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { isIssNoSimples, isMei, isOutsideIss, owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";

@@ -1,6 +1,6 @@
 /** Gives the sample services their codes for notes, and their taxation. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
 import { profileIds, sampleProfiles } from "../tax/shared/sampleProfiles.ts";

@@ -1,9 +1,9 @@
 /** Samples of notes of services from one year, in every state, some of them for sales. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";

@@ -1,9 +1,9 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { OticaJson, OticaLenteContatoJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { addCents, fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { LENTE_CONTATO, LENTES, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";

@@ -3,10 +3,10 @@
  * he may be the customer, and the new one somebody else's. Where there was no e-mail, his phone hears of another phone and of the
  * first e-mail.
  */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";

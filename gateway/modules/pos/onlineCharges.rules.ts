@@ -1,9 +1,9 @@
 /** Online charges: boletos, and cards on the gateway's own page. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";

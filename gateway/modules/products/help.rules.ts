@@ -1,5 +1,4 @@
 /** Suggestions for products: by photo, fiscal data, texts, and public databases. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
@@ -7,6 +6,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { withoutTags } from "../../../src/core/format/markup.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { substituting, withheld } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";

@@ -1,7 +1,7 @@
 /** Files for label scales, with lines of fixed columns. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { fromKilos, isByWeight } from "../../../src/modules/products/shared/weight.ts";
 

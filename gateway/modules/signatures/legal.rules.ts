@@ -1,5 +1,4 @@
 /** Legal documents from draft to signature, and operations on their texts. */
-import { pick } from "../../core/pick.ts";
 import {
   LegalDocumentSchema,
   LegalDocumentService,
@@ -16,6 +15,7 @@ import {
 import { demandSeen, tellsWriters } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi } from "../ai/shared/askAi.ts";

@@ -2,9 +2,9 @@
  * Tokenises cards in the payer's browser. The number is sent only to this service, and not stored; harmless data of the card are kept for an
  * hour.
  */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomBytes } from "node:crypto";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";

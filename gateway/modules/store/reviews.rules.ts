@@ -1,5 +1,4 @@
 /** Product reviews by customers, which are published after the staff has approved them. */
-import { pick } from "../../core/pick.ts";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
@@ -21,6 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail, shortGreeting } from "../../core/outbox.ts";
+import { pick } from "../../core/pick.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";

@@ -1,8 +1,8 @@
 /** Delivery prices by postal code: the store's own zones, and the postal service. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { CorreiosJson, EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 
 export const cepDigits = (cep = ""): string => onlyNumber(cep);

@@ -1,5 +1,4 @@
 /** The company's online stores, as the staff edits them. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import {
@@ -13,6 +12,7 @@ import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { mayLink } from "../../../src/modules/store/shared/links.ts";
 import { displayConfigOf } from "../../../src/modules/store/shared/model.ts";
 import { nextSlug, normalizeSlug, slugFault } from "../../../src/modules/store/shared/slug.ts";

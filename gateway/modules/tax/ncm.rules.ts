@@ -1,7 +1,7 @@
 /** The company's NCM table, with imports of codes and rates from files and from the outside. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { NcmSchema, NcmService, type NcmJson } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { writeReport } from "../../../src/modules/tax/shared/importReport.ts";
 import { internalRate } from "../../../src/modules/tax/shared/states.ts";

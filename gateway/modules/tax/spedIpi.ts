@@ -1,6 +1,6 @@
 /** The IPI book of a month, which industrial companies keep besides that of ICMS. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { bookValue } from "./bookValue.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";

@@ -1,5 +1,4 @@
 /** Fleet agreements: customers buy on account, and one invoice at each closing collects the open titles. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import {
   ConvenioSchema,
@@ -10,6 +9,7 @@ import {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";

@@ -1,8 +1,8 @@
 /** Simulates the GNRE portal: it checks guides, tells what each state requires, and returns the bar code for payment. */
-import { onlyNumber } from "../../../src/core/format/text.ts";
 import { randomInt } from "node:crypto";
 import type { ConfigUfCampoAdicionalJson, ConfigUfJson, RejeicaoJson } from "#schema/gnre/gnre_pb.js";
 import { guideLine, makeGuideBarcode } from "../../../src/core/brazil/guide.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { defineCounterpart, type Decision } from "../../core/counterparts.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, writeXml } from "../../core/xml.ts";

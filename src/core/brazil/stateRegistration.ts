@@ -1,5 +1,5 @@
-import { onlyNumber } from "../format/text.ts";
 import { isValidIe } from "@brazilian-utils/brazilian-utils/is-valid-ie";
+import { onlyNumber } from "../format/text.ts";
 
 /** States whose whole rule is known: a number that breaks it is wrong. */
 const sure = ["AM", "BA", "CE", "ES", "MG", "MT", "PB", "PI", "PR", "RJ", "RS", "SC", "SE", "SP"];

@@ -1,4 +1,5 @@
 import { onlyNumber } from "./text.ts";
+
 // Each row is one family of units; a factor is the unit's size in the family's base.
 const UNIT_FAMILIES: Record<string, number>[] = [
   { MG: 0.001, G: 1, GR: 1, KG: 1000, SC60: 60_000, TON: 1_000_000, T: 1_000_000 },

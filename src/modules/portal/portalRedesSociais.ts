@@ -1,5 +1,5 @@
-import { onlyNumber } from "../../core/format/text.ts";
 import type { PortalSocialLinksJson } from "#schema/config/portal_pb.js";
+import { onlyNumber } from "../../core/format/text.ts";
 
 interface SocialLink {
   field: keyof PortalSocialLinksJson;

@@ -1,7 +1,7 @@
 /** Codes of an authenticator app: six digits that change every 30 seconds (RFC 6238). */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { createHmac, randomBytes } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { Refusal } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
 import { seal, unseal } from "../../../core/vault.ts";

@@ -2,7 +2,6 @@
  * Creates notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`. An order has
  * one valid note of each kind, which further calls return.
  */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { setImmediate as breath } from "node:timers/promises";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -10,6 +9,7 @@ import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePess
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { addCents, fromCents, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";

@@ -1,8 +1,8 @@
 /** Service codes of notes, for other areas. */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { ConfigNfseJson } from "#schema/config/fiscal_pb.js";
 import { IndOperacaoSchema, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
 import { indicators } from "../data/indicators.ts";

@@ -1,5 +1,4 @@
 /** Notes of services for other areas. All changes of notes are calculated and stored here. */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import {
   NfseSchema,
   type EventoJson,
@@ -11,6 +10,7 @@ import {
 } from "#schema/nfse/nfse_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import { isMei, regimeApuracaoOf, regimeOnNote } from "../../../../src/modules/nfse/shared/rules.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";

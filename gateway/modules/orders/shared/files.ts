@@ -1,8 +1,8 @@
 /** Files of sales documents. */
-import { pick } from "../../../core/pick.ts";
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { pick } from "../../../core/pick.ts";
 import { addOwnerFiles, type Owner } from "../../files/shared/ownerFiles.ts";
 
 export const ownerOf = (id: string): Owner => ({ resource: "pedidos", id, pathTable: "pedido" });

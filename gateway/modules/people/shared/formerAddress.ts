@@ -1,6 +1,6 @@
 /** Where people lived before, to tell an old address from one that was typed for a document only. */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { PersonSchema, type AddressJson, type PersonJson } from "#schema/person/person_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 
 /** The address with this place that the register had of the person, and no longer has. */

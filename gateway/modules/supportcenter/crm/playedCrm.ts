@@ -1,11 +1,11 @@
 /** Simulates the external CRM. The page "/crm-externo" shows what it has received. */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type {
   CrmCapabilitiesJson,
   CrmContactJson,
   GetCrmCatalogResponseJson,
 } from "#schema/supportcenter/crm/crm_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart } from "../../../core/counterparts.ts";
 import { fold } from "../../../core/filter.ts";

@@ -2,10 +2,10 @@
  * Standard tables that a company can override: the system has the standard rows, and a company's own row with the same code replaces one. The id
  * is made of the code, so that products and notes can refer to rows by code.
  */
-import { onlyNumber } from "../../../../src/core/format/text.ts";
 import type { DescMessage } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { type Context } from "../../../core/context.ts";
 import { MAKER } from "../../../core/access/companyState.ts";
 import { invalid, notFound } from "../../../core/errors.ts";

@@ -1,9 +1,9 @@
 /** Service codes and operation indicators: their fields, and the columns of their files. */
-import { onlyNumber } from "../../../core/format/text.ts";
 import type { IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import type { ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+import { onlyNumber } from "../../../core/format/text.ts";
 
 export const serviceCodeFields = {
   [OF]: "nfseservico.Servico",

@@ -1,7 +1,7 @@
 /** What the optics block of a sales document consists of, for client and gateway. */
-import { onlyNumber } from "../../../core/format/text.ts";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { OticaFormulaJson, OticaJson, OticaLenteContatoJson, OticaParJson } from "#schema/pedido/optics_pb.js";
+import { onlyNumber } from "../../../core/format/text.ts";
 
 export interface Option {
   value: string;

@@ -1,6 +1,6 @@
 /** Turns a card into a token in the payer's browser: number and code go to the gateway's own service, and nowhere else. */
-import { onlyNumber } from "@/core/format/text";
 import type { CheckoutMethodJson } from "#schema/ecommerce/checkout_pb.js";
+import { onlyNumber } from "@/core/format/text";
 import { settings } from "@/core/settings";
 
 interface CardForm {

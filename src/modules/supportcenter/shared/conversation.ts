@@ -1,9 +1,9 @@
 /** How a conversation is shown: its days, ticks, names and people. */
-import { onlyNumber } from "@/core/format/text";
 import { LONG_WEEKDAYS } from "@/core/format/calendar";
 import { initials } from "@/core/kit/media/picture";
 import { formatDatetime } from "@/core/format/dates";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import { onlyNumber } from "@/core/format/text";
 import type { CaseRow } from "./caseRow";
 import { channelName as nameOfChannel, channelNumber, kindOfChannel, WEB_CHANNEL_TYPE } from "./channelKinds";
 import type { ChatMessage } from "./chatMessage";

@@ -1,10 +1,10 @@
 /** Fields of the fiscal tables, and the columns of their files. */
-import { onlyNumber } from "../../../core/format/text.ts";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import type { NcmJson } from "#schema/ncm/ncm_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+import { onlyNumber } from "../../../core/format/text.ts";
 import { operations } from "./cfops.ts";
 
 const flag = (caption: string) => ({ caption, type: "boolean" }) as const;
