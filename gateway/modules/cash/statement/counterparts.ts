@@ -7,6 +7,7 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
@@ -166,6 +167,7 @@ export function* openTitlesOf(
           amount,
           day: dayNumber(vencimento),
           ...(isOperators(title) ? { person: "", operator: person } : { person }),
+          isPunctual: isCard(title.tipoPagamento),
           proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }

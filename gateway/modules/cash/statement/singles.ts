@@ -25,6 +25,8 @@ export interface Counterpart {
   person: string;
   /** Who passes on what others have paid, such as a card company: banks name it otherwise than the company does. */
   operator?: string;
+  /** Card companies keep to their days; marketplaces pay when the goods have arrived. */
+  isPunctual?: boolean;
   /** How it was paid, such as "PIX". */
   way?: string;
   proposal: SugestaoJson;
@@ -100,7 +102,7 @@ export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): 
 
 /** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
-  Math.abs(day - one.day) <= NEAR[one.operator === undefined ? one.kind : "movement"] || isNamedIn(text, one.person);
+  Math.abs(day - one.day) <= NEAR[one.isPunctual ? "movement" : one.kind] || isNamedIn(text, one.person);
 
 /** `people`: who else has paid or owes an amount. */
 export function propose(
