@@ -127,9 +127,13 @@ export const payPartOfDebt = step<{ payment: Payment }>({
 
 /** All open debts of somebody become one, or new instalments of the same sum. */
 export const joinDebts = step<{ customer: Customer; parts: number }>({
-  weight: 2,
+  weight: 8,
   draw: (choice, town) => ({
-    customer: choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0)),
+    customer: choice.one(
+      (Object.keys(customers) as Customer[]).filter(
+        (name) => town.signed.filter(({ sale }) => town.paper.owes(name, sale) > 0).length > 1,
+      ),
+    ),
     parts: choice.one([0, 3]),
   }),
   says: ({ customer, parts }) =>
