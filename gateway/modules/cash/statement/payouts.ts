@@ -224,10 +224,9 @@ function besides(context: Context, line: ExtratoLancamentoJson, open: readonly I
 
 function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?: boolean }) | undefined {
   const come = toCents(line.valor);
-  const refunds = refundsByCard(context, line);
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
-    return isTheirs ? likeliest(come, [{ sales: [], apart: 0 }], [], refunds) : undefined;
+    return isTheirs ? likeliest(come, [{ sales: [], apart: 0 }], [], refundsByCard(context, line)) : undefined;
   }
   const open = owedByCards(context, line, ABOUT_NOW);
   const expected = byDays(line, open, ({ due }) => dayOf(due!));
@@ -242,6 +241,7 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
     const isOwnDay = found?.apart === Math.min(...expected.map(({ apart }) => apart));
     return found && (isExact(found) || (isOwnDay && found.kept > 0)) ? found : undefined;
   }
+  const refunds = refundsByCard(context, line);
   const pessoaNome = [...new Set(namesIn(open))];
   const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
   if (/\bantecipa/.test(wordsOf(line))) {
