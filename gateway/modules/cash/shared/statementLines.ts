@@ -1,6 +1,7 @@
 /** Lines of bank statements, and the movements for which they stand. */
 import { ExtratoLancamentoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
@@ -11,6 +12,9 @@ export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema>
 
 /** Most days between a line and movements of which it is the sum. */
 export const GROUP_DAYS = 5;
+
+/** How much has come or gone by the line. */
+export const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
 
 /** Whether the bank says that the money came by boletos. */
 export const isCollected = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>

@@ -1,7 +1,6 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
-import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
-import { lines } from "../shared/statementLines.ts";
+import { amountOf, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { isEnteredAfter, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
@@ -11,8 +10,6 @@ import { ofSender } from "./people.ts";
 
 /** So long before the harvest, farmers get advances for it. */
 const ADVANCE_DAYS = 180;
-
-const amountOf = ({ valor }: ExtratoLancamentoJson) => Math.abs(toCents(valor));
 
 /** Whether with this line the advance comes to all that is open, or to a part of it. */
 function advance(asked: Asked, isAll: boolean): SameMoney | undefined {

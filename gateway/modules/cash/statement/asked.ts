@@ -7,6 +7,7 @@ import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { amountOf } from "../shared/statementLines.ts";
 import { openTitlesOf } from "./counterparts.ts";
 import { idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
@@ -40,7 +41,7 @@ export class Asked {
     this.pessoaId = pessoaId;
     this.planoContaId = planoContaId;
     this.sender = (pessoaId && context.records(PersonSchema).find(pessoaId)?.name) || line.descricao || "";
-    this.paid = Math.abs(toCents(line.valor));
+    this.paid = amountOf(line);
   }
 
   /** Whether the money came, and did not go. */

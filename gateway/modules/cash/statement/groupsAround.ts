@@ -35,6 +35,13 @@ export const openAround = (context: Context, { caixaId, data = "" }: ExtratoLanc
     conditions: around([data], GROUP_DAYS, GROUP_DAYS, "data"),
   });
 
+/** The other open lines of its day on which money went the same way. */
+export const openBeside = (context: Context, line: ExtratoLancamentoJson): ExtratoLancamentoJson[] =>
+  openAround(context, line).filter(
+    ({ id, valor, data }) =>
+      id !== line.id && Math.sign(valor!) === Math.sign(line.valor!) && dayOf(data!) === dayOf(line.data!),
+  );
+
 /** Takes out the sums of payments of others than whom the line names. */
 function ofSenders(
   context: Context,

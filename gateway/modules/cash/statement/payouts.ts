@@ -21,7 +21,7 @@ import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, listed, openIn, type Recogniser } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
-import { openAround } from "./groupsAround.ts";
+import { openBeside } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { CARDS, isNamedIn, isSent, namesOperator, SENT, SENT_BACK, VOUCHERS } from "./names.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
@@ -211,11 +211,8 @@ function likeliest(
 /** Other lines of the day that pay the same sales: one for each brand, or for each machine. */
 function besides(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): ExtratoLancamentoJson[] {
   const idsOf = (some: readonly Invoice[]) => some.map(idOf).join();
-  return openAround(context, line).filter(
+  return openBeside(context, line).filter(
     (one) =>
-      one.id !== line.id &&
-      one.valor! > 0 &&
-      dayOf(one.data!) === dayOf(line.data!) &&
       kindIn(one) === kindIn(line) &&
       isFromOperator(context, one, open) &&
       idsOf(owedByCards(context, one, ABOUT_NOW)) === idsOf(open),

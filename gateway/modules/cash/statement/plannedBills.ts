@@ -1,22 +1,18 @@
 /** Planned bills, such as wages and energy, that the bank's lines pay otherwise than they were entered. */
-import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
-import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { percentOf } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isRecurring } from "../../titles/shared/titles.ts";
-import { GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
+import { amountOf, GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
 import { listed, onDay, openIn, type Asked, type Recogniser } from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
-import { openAround } from "./groupsAround.ts";
+import { openBeside } from "./groupsAround.ts";
 import { idOf, openInvoices, owedIn, owedOf } from "./invoices.ts";
 import { ofMonthsOver } from "./owed.ts";
 import { payTogether } from "./paying.ts";
 import { knownIn, namesSomebody } from "./people.ts";
 import { NEAR } from "./reach.ts";
-
-const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
 
 /** So much more or less than planned a bill comes to at most, in percent. */
 const MOST_OFF_PLAN = 50;
@@ -24,12 +20,11 @@ const MOST_OFF_PLAN = 50;
 /** A bill of nobody in particular that lines of one day pay together, such as everybody's wages in one sum. */
 export const billInParts: Recogniser = (asked) => {
   const { context, line, isIncome, paid } = asked;
-  const others = isIncome ? [] : openAround(context, line).filter((one) => one.id !== line.id && one.valor! < 0);
-  const ofDay = others.filter(({ data }) => dayOf(data!) === dayOf(line.data!));
-  if (!ofDay.length) return undefined;
+  const others = isIncome ? [] : openBeside(context, line);
+  if (!others.length) return undefined;
   const bills = openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title]);
   return bills.flatMap((bill) => {
-    const own = bill.person || bill.owed <= paid ? [] : mostOf(bill.owed, [line, ...ofDay], amountOf);
+    const own = bill.person || bill.owed <= paid ? [] : mostOf(bill.owed, [line, ...others], amountOf);
     if (!own.includes(line)) return [];
     const lines = countText(own.length - 1, "outra saída", "outras saídas");
     return {
