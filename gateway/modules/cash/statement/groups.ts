@@ -4,7 +4,7 @@
  */
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
 import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
@@ -37,7 +37,7 @@ interface Sum {
   amount: Cents;
 }
 
-const total = (list: readonly { amount: Cents }[]): Cents => list.reduce((sum, { amount }) => sum + amount, 0);
+const total = (list: readonly { amount: Cents }[]): Cents => addCents(list.map(({ amount }) => amount));
 const isNear = (a: { day: number }, b: { day: number }) => Math.abs(a.day - b.day) <= GROUP_DAYS;
 
 /** How far movements are from a line: those of whom it names come first, and then the nearest. */
@@ -114,7 +114,7 @@ export function comingTo<One>(
 
 /** The lines of a day that come to an amount together, if that is most of what went on it, such as everybody's wages. */
 export function mostOf<One>(amount: Cents, day: readonly One[], amountOf: (one: One) => Cents): readonly One[] {
-  const more = day.reduce((sum, one) => sum + amountOf(one), 0) - amount;
+  const more = addCents(day.map(amountOf)) - amount;
   if (more < 0 || more > amount) return [];
   const smaller = day.filter((one) => amountOf(one) <= more);
   const others = comingTo(more, smaller, amountOf);

@@ -287,8 +287,8 @@ export const familysSum: Recogniser = (asked) => {
   const due = openInvoices(context, line, { tipo: "rec", pessoaNome: relatives }, [WIDE.title, NEAR.title]).filter(
     (one) => !own.has(idOf(one)),
   );
-  const [whole] = [...Map.groupBy(due, ({ name }) => name).values()]
-    .flatMap((theirs) => [comingTo(paid, [...theirs, ...invoices], owedOf) ?? []])
-    .filter((found) => found.length > 1);
+  const whole = [...Map.groupBy(due, ({ name }) => name).values()]
+    .map((theirs) => comingTo(paid, [...theirs, ...invoices], owedOf) ?? [])
+    .find((found) => found.length > 1);
   return whole && paysAll(asked, whole);
 };
