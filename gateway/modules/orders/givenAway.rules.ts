@@ -50,14 +50,21 @@ const tellQuietly = (
 
 const BELOW_PRICE = "vendido abaixo do preço cheio";
 
-const changedRepairs = defineEvent({
-  key: "vendas.os.mudada",
-  name: "Ordens de serviço mudadas ou canceladas",
-  description:
-    "Quanto saiu das ordens de serviço de cada colega antes do pagamento, com as canceladas: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+/** An event of which the word of the week tells, and nothing else. `what`: "Quanto cada colega …". */
+const eventOfWeek = (key: string, name: string, what: string): string =>
+  defineEvent({
+    key,
+    name,
+    description: `${what}: no resumo da semana`,
+    group: "vendas",
+    permission: "vendas.pedido.estorno",
+  });
+
+const changedRepairs = eventOfWeek(
+  "vendas.os.mudada",
+  "Ordens de serviço mudadas ou canceladas",
+  "Quanto saiu das ordens de serviço de cada colega antes do pagamento, com as canceladas",
+);
 const OF_REPAIRS = "a menos em ordens de serviço mudadas ou canceladas antes do pagamento";
 
 /**
@@ -103,42 +110,30 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
 }
 
 /** Many customers order online and pay when they fetch it. */
-const atStorePrices = defineEvent({
-  key: "vendas.loja_dinheiro",
-  name: "Preços da loja virtual, recebidos em dinheiro",
-  description:
-    "Quanto os pedidos da loja virtual que cada colega recebeu em dinheiro custariam a mais no balcão: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+const atStorePrices = eventOfWeek(
+  "vendas.loja_dinheiro",
+  "Preços da loja virtual, recebidos em dinheiro",
+  "Quanto os pedidos da loja virtual que cada colega recebeu em dinheiro custariam a mais no balcão",
+);
 
-const inParts = defineEvent({
-  key: "vendas.servico_parte",
-  name: "Itens vendidos em parte",
-  description:
-    "Quanto faltou para itens inteiros nas vendas de meio produto ou serviço, ou de um quarto, que cada colega fechou: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+const inParts = eventOfWeek(
+  "vendas.servico_parte",
+  "Itens vendidos em parte",
+  "Quanto faltou para itens inteiros nas vendas de meio produto ou serviço, ou de um quarto, que cada colega fechou",
+);
 
-const atOwnPrices = defineEvent({
-  key: "vendas.preco_proprio",
-  name: "Preços próprios de colegas e de clientes novos",
-  description:
-    "Quanto cada colega vendeu abaixo do preço de balcão a colegas, e a clientes que não compravam há meses, com preço próprio: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+const atOwnPrices = eventOfWeek(
+  "vendas.preco_proprio",
+  "Preços próprios de colegas e de clientes novos",
+  "Quanto cada colega vendeu abaixo do preço de balcão a colegas, e a clientes que não compravam há meses, com preço próprio",
+);
 
 /** Whoever packs the goods reads the notes; mostly they tell of other purchases. */
-const inNotes = defineEvent({
-  key: "vendas.citado",
-  name: "Itens citados em observações",
-  description:
-    "Produtos e serviços mais caros que os vendidos, que cada colega citou só nas observações da venda: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+const inNotes = eventOfWeek(
+  "vendas.citado",
+  "Itens citados em observações",
+  "Produtos e serviços mais caros que os vendidos, que cada colega citou só nas observações da venda",
+);
 
 /** Who wrote the notes need not be who receives the money. Those of services are no news of the document. */
 function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefined {
