@@ -83,6 +83,10 @@ const claimedIn = (context: Context, order: PedidoJson, before: PedidoJson): Gai
         }))
     : [];
 
+/** The users who are these people, without whoever is at work. */
+const othersOf = (context: Context, personIds: readonly string[]): string[] =>
+  [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== context.user.id);
+
 function tellLosers(
   context: Context,
   order: PedidoJson,
@@ -90,8 +94,7 @@ function tellLosers(
   title: string,
   by = context.user.name,
 ): void {
-  const { user } = context;
-  const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== user.id);
+  const userIds = othersOf(context, personIds);
   const notice = { event: lost, title, body: `Por ${by}` };
   if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
 }
@@ -111,9 +114,9 @@ const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(
 
 /** Exchanges are a matter of every day, so one notice tells of all that a colleague has taken back. */
 function tellReturned(context: Context, personIds: readonly string[], what: string): void {
-  const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== context.user.id);
   const titleOf = () => "Itens de vendas suas foram devolvidos ou trocados";
-  countOfDay(context, lost, { about: "devoluções", names: [what], titleOf, isUsual: true }, userIds);
+  const notice = { about: "devoluções", names: [what], titleOf, isUsual: true };
+  countOfDay(context, lost, notice, othersOf(context, personIds));
 }
 
 /** Who loses a commission because items came back. */
@@ -131,15 +134,19 @@ function tellOfReturns(context: Context, order: PedidoJson, before: PedidoJson):
   tellReturned(context, losers, documentLabel(order) + by);
 }
 
+/** Tells of commissions that nobody misses, and answers the others: who had earned these hears of it himself. */
+function missedOf(context: Context, order: PedidoJson, taken: readonly Gain[]): Gain[] {
+  const [unheard, heard] = [true, false].map((is) => taken.filter(({ former }) => is === isUnheard(context, former)));
+  tellClaimed(context, order, unheard!);
+  return heard!;
+}
+
 /** Who earns with what was paid by the goods of another sale, in place of its seller. */
 function tellOfExchange(context: Context, order: PedidoJson): void {
   for (const { sale, taken } of exchangedIn(context, order)) {
-    const { unheard = [], heard = [] } = Object.groupBy(taken, ({ former }) =>
-      isUnheard(context, former) ? "unheard" : "heard",
-    );
-    tellClaimed(context, order, unheard);
-    const sellers = new Set(heard.map(({ earner }) => personOf(context, earner)?.name));
-    const losers = heard.map(({ former }) => former);
+    const missed = missedOf(context, order, taken);
+    const sellers = new Set(missed.map(({ earner }) => personOf(context, earner)?.name));
+    const losers = missed.map(({ former }) => former);
     tellReturned(
       context,
       losers,
@@ -211,14 +218,8 @@ joinSales("sellers", {
     const replaced = context.caller.user && before && replacedIn(context, order, before);
     if (!replaced) return order;
     const { off: tirado, taken } = replaced;
-    const [unheard, heard] = [true, false].map((is) => taken.filter(({ former }) => is === isUnheard(context, former)));
-    tellClaimed(context, order, unheard!);
-    tellLosers(
-      context,
-      order,
-      heard!.map(({ former }) => former),
-      goneItems(order),
-    );
+    const losers = missedOf(context, order, taken).map(({ former }) => former);
+    tellLosers(context, order, losers, goneItems(order));
     return { ...order, totalVisto: { ...order.totalVisto, tirado } };
   },
   stored: (context, order, before) => {
