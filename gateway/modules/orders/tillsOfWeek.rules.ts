@@ -202,13 +202,18 @@ joinWeek({
     const typistOf = typistsIn(context);
     const savedIn = savedByKits(context);
     const days = new Map<string, number>();
+    const often = new Map<string, number>();
     const served = new Map<string, { name: string; sold: Cents }>();
     for (const sale of soldIn(context, SALES, from, until)) {
       const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
       const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
       const number = pessoa.cpfCnpj || noted.get(sale.nfceId ?? "");
-      const day = JSON.stringify([receiver, number, dayOf(dataHoraFechamento)]);
-      if (receiver && number?.length === 11) days.set(day, (days.get(day) ?? 0) + 1);
+      if (receiver && number?.length === 11) {
+        const day = `${receiver} ${number} ${dayOf(dataHoraFechamento)}`;
+        const count = (days.get(day) ?? 0) + 1;
+        days.set(day, count);
+        often.set(receiver, (often.get(receiver) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
+      }
       if (receiver) {
         const till = tillOf(receiver);
         const given = toCents(descontoAplicado?.valor) + savedIn(sale);
@@ -250,11 +255,6 @@ joinWeek({
       booked.set(visit, (booked.get(visit) ?? 0) + priceOf(context, event));
     }
     for (const [visit, { name, sold }] of served) leave(name, (booked.get(visit) ?? 0) - sold);
-    const often = new Map<string, number>();
-    for (const [day, count] of days) {
-      const [receiver] = JSON.parse(day) as [string];
-      often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
-    }
     // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
     const isGiver = ({ given, offers }: Till) => given >= WORTH_A_LINE && offers >= FEW;
     const offers = compared(tills, ["given", "received"], isGiver, money);
