@@ -90,8 +90,9 @@ function buyersByName(context: Context): (event: EventJson) => boolean {
       ...orders(context).parts(["pessoa", "valorTotal"], { match: standing, conditions }),
     ];
     days.set(day, sales);
+    const isEnough = isWorth(context, event);
     const place = [firstName(event.customerName), ""]
-      .map((name) => sales.findIndex((sale) => firstName(sale.pessoa?.nome) === name && isWorth(context, event)(sale)))
+      .map((name) => sales.findIndex((sale) => firstName(sale.pessoa?.nome) === name && isEnough(sale)))
       .find((found) => found >= 0);
     if (place !== undefined) sales.splice(place, 1);
     return place !== undefined;
@@ -109,11 +110,11 @@ joinWeek({
     // Each looks through all that a client has ever bought, which tills need not wait for.
     const hasBoughtByName = buyersByName(context);
     await inPortions(usual, (event) => {
+      if (event.customerId ? hasBought(context, event, visits) : hasBoughtByName(event)) return;
       const linked = orders(context)
         .list({ match: { ...standing, agendaEventId: event.id } })
         .filter(isForVisit(event, visits));
-      const isSold = event.customerId ? hasBought(context, event, visits) : hasBoughtByName(event);
-      if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
+      if (!linked.some(isWorth(context, event))) unsold.push(event);
     });
     if (unsold.length > usual.length / 2) return "";
     const isNew = ({ startTime = "" }: EventJson) => startTime >= first!;
