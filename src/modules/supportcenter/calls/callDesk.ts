@@ -7,13 +7,13 @@ import { $showMessage } from "@/core/dialogs";
 import { formatPhone } from "@/core/format/text";
 import { prepareSound } from "@/core/kit/media/sound";
 import { subscribeRealtime } from "@/core/realtime";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { ChatService } from "../shared/ChatService";
-import { insist, isLost } from "../shared/insist";
+import { insist } from "../shared/insist";
 import { PhoneMedia } from "../shared/phoneMedia";
 import { playTone, VOLUME } from "../shared/tones";
 import { callState, callStreams, type CurrentCall } from "./callState";
@@ -301,7 +301,7 @@ async function answerPhone({ caseId, callId }: CurrentCall) {
     server().callSignal(caseId, callId, JSON.stringify({ type: "answering", data: isAnswering }));
   const fail = (error: unknown) => isOver() || phoneFailure(error, "Não foi possível atender a ligação.");
   // If the answer is lost, the next call to the server tells whether a colleague was quicker.
-  const claim = tell(true).catch((error: unknown) => isLost(error) || fail(error));
+  const claim = tell(true).catch((error: unknown) => hasErrorCode(error, "NO_RESPONSE") || fail(error));
   let offer: string;
   try {
     offer = await own.offer();

@@ -1,13 +1,7 @@
-import type { ErrorRecord } from "@/core/services/errors";
+import { hasErrorCode } from "@/core/services/errors";
 
 const PATIENCE_MS = 120_000;
 const AGAIN_MS = 3000;
-
-/** Nobody knows whether the call arrived. */
-export function isLost(error: unknown): boolean {
-  const { code, timeout } = error as Partial<ErrorRecord>;
-  return timeout === true || code === "NO_RESPONSE";
-}
 
 /** Retries while answers are lost; `work` sends the same idempotency key each time. */
 export async function insist<Answer>(work: () => Promise<Answer>, told: (note: string) => void): Promise<Answer> {
@@ -16,7 +10,7 @@ export async function insist<Answer>(work: () => Promise<Answer>, told: (note: s
     try {
       return await work();
     } catch (error) {
-      if (!isLost(error) || Date.now() > end) throw error;
+      if (!hasErrorCode(error, "NO_RESPONSE") || Date.now() > end) throw error;
       told("Sem conexão, tentando de novo…");
       await new Promise((done) => setTimeout(done, AGAIN_MS));
     }
