@@ -219,6 +219,19 @@ function besides(context: Context, line: ExtratoLancamentoJson, open: readonly I
   );
 }
 
+/** Sales that the line may pay months ahead. */
+function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
+  const all = owedByCards(context, line, AT_ANY_TIME);
+  // What is due by now comes by itself, and what was sold later was not paid yet.
+  const ahead = all.filter(
+    ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
+  );
+  return [ahead, all]
+    .flatMap(together)
+    .filter((own) => owedIn(own) >= toCents(line.valor))
+    .map((sales) => ({ sales, apart: 0 }));
+}
+
 function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?: boolean }) | undefined {
   const come = toCents(line.valor);
   if (!isIncome) {
@@ -241,21 +254,8 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   const refunds = refundsByCard(context, line);
   const pessoaNome = [...new Set(namesIn(open))];
   const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
-  if (/\bantecipa/.test(wordsOf(line))) {
-    // What is due by now comes by itself, and what was sold later was not paid yet.
-    const all = owedByCards(context, line, AT_ANY_TIME);
-    const ahead = all.filter(
-      ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
-    );
-    const whole = [ahead, all].flatMap(together).filter((own) => owedIn(own) >= come);
-    return likeliest(
-      come,
-      whole.map((sales) => ({ sales, apart: 0 })),
-      bills,
-      refunds,
-      MOST_KEPT_AHEAD,
-    );
-  }
+  if (/\bantecipa/.test(wordsOf(line)))
+    return likeliest(come, comingAhead(context, line), bills, refunds, MOST_KEPT_AHEAD);
   // Some pay on the next day, whatever the register says.
   const lately = owedByCards(context, line, AT_ANY_TIME, around([line.data!], MOST_DAYS, 0));
   const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
