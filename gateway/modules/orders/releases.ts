@@ -79,20 +79,9 @@ const isOfferedAnew = (context: Context, order: PedidoJson, before: PedidoJson |
     Boolean(formerBuyer(context, order, before, before.liberacao?.liberadoEm))) &&
   !context.can(DISCOUNT_RIGHT);
 
-/** The limits of a document whose discounts and prices are those of before, and for the same customer. */
-const keptLimits = (context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson["limites"] =>
-  before && (givesOtherwise(order, before) || isOfferedAnew(context, order, before))
-    ? undefined
-    : (before ?? order).limites;
-
-/**
- * The discount limits for a document: the stricter of those of its seller and of whoever sets its prices. The document keeps them, so that those
- * of a colleague who takes the payment do not count.
- */
-function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
+/** The discount limits for a document: the stricter of those of its seller and of whoever sets its prices. */
+function limitsFor(context: Context, order: PedidoJson): PriceLimits {
   const sales = salesSettings(context);
-  const kept = keptLimits(context, order, before);
-  if (kept) return limitsOfOrder({ limites: kept }, sales);
   const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
   if (!context.caller.user) return sellers;
   const own = sellersOf(context, context.user).map(({ vendedor }) => limitsOf(sales, vendedor));
@@ -103,15 +92,18 @@ function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | und
 const storesOwn = (context: Context, order: PedidoJson): LiberacaoJson | undefined =>
   order.tipo === "cart" && !context.caller.user ? { ...termsOf(order), userName: "Loja virtual" } : undefined;
 
-/** The document with its limits and approval, and the discounts beyond both. */
+/**
+ * The document with its limits and approval, and the discounts beyond both. It keeps its limits while its prices are those of before, and for
+ * the same customer, so that those of a colleague who takes the payment do not count.
+ */
 const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => {
-  const limits = limitsFor(context, order, before);
+  const isAnew = isOfferedAnew(context, order, before);
+  const kept = before && (isAnew || givesOtherwise(order, before)) ? undefined : (before ?? order).limites;
+  const limits = kept ? limitsOfOrder({ limites: kept }, salesSettings(context)) : limitsFor(context, order);
   const next: PedidoJson = {
     ...order,
-    limites: { ...limits, userId: keptLimits(context, order, before)?.userId ?? context.caller.user?.id },
-    liberacao:
-      storesOwn(context, order) ??
-      (order.liberacao?.userId && isOfferedAnew(context, order, before) ? undefined : order.liberacao),
+    limites: { ...limits, userId: kept?.userId ?? context.caller.user?.id },
+    liberacao: storesOwn(context, order) ?? (order.liberacao?.userId && isAnew ? undefined : order.liberacao),
   };
   return { next, limits, excess: unreleased(next, limits) };
 };
@@ -328,7 +320,7 @@ function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson 
     !becomesCourtesy(order, before) ||
     !context.caller.user ||
     context.can(DISCOUNT_RIGHT) ||
-    !limitsFor(context, order, before).desconto
+    !judged(context, order, before).limits.desconto
   )
     return;
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
