@@ -3,7 +3,7 @@
  * on one order at the same time.
  */
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { foldWords, onlyNumber } from "../../../../src/core/format/text.ts";
+import { foldWords, onlyCpfCnpj, onlyNumber } from "../../../../src/core/format/text.ts";
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -331,8 +331,8 @@ export function isSameBuyer(now: Buyer, was: Buyer): boolean {
   // Who has left nothing but a phone is somebody, too.
   if (isAnybody(was)) return !onlyNumber(was.telefone) || onlyNumber(was.telefone) === onlyNumber(now.telefone);
   if (was.id && was.id !== now.id) return false;
-  const number = was.cpfCnpj?.replace(/\W/g, "") ?? "";
-  const isSameNumber = number !== "" && number === now.cpfCnpj?.replace(/\W/g, "");
+  const number = onlyCpfCnpj(was.cpfCnpj);
+  const isSameNumber = number !== "" && number === onlyCpfCnpj(now.cpfCnpj);
   if (isSameNumber && (number.length > PERSONS_NUMBER || (now.id && !was.id))) return true;
   if (number && !isSameNumber && !was.id) return false;
   const [known, names] = [wordsOf(now), wordsOf(was)];
