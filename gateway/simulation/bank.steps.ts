@@ -1,9 +1,8 @@
-import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
-import { HOLDER, importLines, matchLines, owedByAcquirer } from "./bank.ts";
+import { HOLDER, importLines, launchLine, matchLines, owedByAcquirer } from "./bank.ts";
 import { isHisOwn, openTitles, saleText, statement, UNSAID, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
@@ -39,10 +38,7 @@ export const bookBankLine = step<{ cents: number }>({
     if (untold(town).length) await readStatement.take({}, town);
     const text = `LINHA ${town.paper.money.length}`;
     await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
-    const open = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE", descricao: text });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: open[0]!.id, descricao: "Tarifa ou rendimento", mesmoDinheiro: "NAO" },
-    });
+    await launchLine(town, text, { descricao: "Tarifa ou rendimento", mesmoDinheiro: "NAO" });
     if (cents > 0) town.paper.pay("bank's own", "bank", cents, "office");
     else town.paper.pay("bank", "bank's own", -cents, "office");
     town.toldByBank = town.paper.money.length;
@@ -65,13 +61,7 @@ export const carryCash = step<{ cents: number }>({
     if (untold(town).length) await readStatement.take({}, town);
     const text = `${cents > 0 ? "DEPOSITO" : "SAQUE"} ${town.paper.money.length}`;
     await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: text,
-    });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, text);
     if (cents > 0) town.paper.pay("safe", "bank", cents, UNSAID);
     else town.paper.pay("bank", "safe", -cents, UNSAID);
     town.toldByBank = town.paper.money.length;
@@ -92,13 +82,7 @@ export const payOwnCard = step<{ cents: number }>({
     });
     const text = `PAGTO FATURA CARTAO ${town.paper.money.length}`;
     await importLines(town, [{ day: dayOf(new Date()), text, cents: -cents }]);
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: text,
-    });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, text);
     town.paper.pay("bank", "bank's own", cents, "office");
     town.toldByBank = town.paper.money.length;
   },
@@ -110,14 +94,14 @@ export const keepDeposit = step<{ isTyped: boolean }>({
   weight: 1,
   draw: (choice) => ({ isTyped: choice.one([false, true]) }),
   says: ({ isTyped }) =>
-    `Zuleica cancels an order, and 40.00 of her deposit of 90.00 are kept${isTyped ? ", as Ana enters" : ""}.`,
+    `Zuleica cancels an order, and 40.00 of her deposit of 90.17 are kept${isTyped ? ", as Ana enters" : ""}.`,
   take: async ({ isTyped }, town) => {
     if (untold(town).length) await readStatement.take({}, town);
     const servicos = [{ servicoId: "session", quantidade: 1, valorUnitario: 150 }];
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: { tipo: "ped", pessoa: { nome: "Zuleica Prado" }, servicos },
     });
-    const payments = [{ id: `deposit${town.paper.money.length}`, formaPagamentoId: "pix", valorPago: 90 }];
+    const payments = [{ id: `deposit${town.paper.money.length}`, formaPagamentoId: "pix", valorPago: 90.17 }];
     await town.call("Ana", "POST", `/pedidos/${pedido.id}/payments`, { payments });
     await town.call("Ana", "POST", `/pedidos/${pedido.id}/cancel`, { reason: "Cliente desistiu" });
     const kept = { caixa: "bank", valor: 40, tipoPagamento: "PIX", descricao: "Sinal retido" };
@@ -125,16 +109,11 @@ export const keepDeposit = step<{ isTyped: boolean }>({
     const day = dayOf(new Date());
     const text = `ZULEICA PRADO ${town.paper.money.length}`;
     await importLines(town, [
-      { day, text: `PIX RECEBIDO ${text}`, cents: 9000 },
-      { day, text: `PIX ENVIADO ${text}`, cents: -5000 },
+      { day, text: `PIX RECEBIDO ${text}`, cents: 9017 },
+      // An instalment of 50.00 could be meant as well.
+      { day, text: `PIX ENVIADO ${text}`, cents: -5017 },
     ]);
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: `PIX ENVIADO ${text}`,
-    });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: "Sinal", mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, `PIX ENVIADO ${text}`, { descricao: "Sinal" });
     town.paper.pay("bank's own", "bank", 4000, "office");
     town.toldByBank = town.paper.money.length;
   },
@@ -180,13 +159,7 @@ export const acquirerSends = step<{ more: number }>({
     const cents = owedByAcquirer(town) + more;
     const text = `VENDAS CARTAO ${town.paper.money.length}`;
     await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: text,
-    });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, text);
     if (more > 0) town.paper.pay("bank's own", "acquirer", more, UNSAID);
     if (more < 0) town.paper.pay("acquirer", "bank's own", -more, UNSAID);
     town.paper.pay("acquirer", "bank", cents, UNSAID);
@@ -237,13 +210,7 @@ export const payWages = step<{ isPaid: boolean }>({
       town,
       WAGES.map((cents, place) => ({ day, text: `${text} ${"XYZ"[place]}`, cents: -cents })),
     );
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: `${text} X`,
-    });
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, `${text} X`, { descricao: text });
     town.paper.pay("bank", "bank's own", 1341, "office");
     town.toldByBank = town.paper.money.length;
   },

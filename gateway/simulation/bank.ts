@@ -1,5 +1,5 @@
 /** The bank's lines, and what the acquirer of cards keeps and owes, for steps and sentences. */
-import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ConciliarResponseJson, ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Town } from "./town.ts";
 
 /** Who has disputed a sale by card. */
@@ -41,5 +41,13 @@ export async function importLines(town: Town, lines: readonly Told[]): Promise<v
   await town.call("Ana", "POST", "/conciliacao/importar", {
     caixaId: "bank",
     arquivo: Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64"),
+  });
+}
+
+/** Ana books this line, and agrees to what the system takes it for; `mesmoDinheiro: "NAO"`: she says that it is new. */
+export async function launchLine(town: Town, text: string, more: object = {}): Promise<void> {
+  const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE", descricao: text });
+  await town.call("Ana", "POST", "/conciliacao/lancar", {
+    ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM", ...more },
   });
 }

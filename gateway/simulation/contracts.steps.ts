@@ -1,9 +1,8 @@
-import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { LoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
-import { importLines } from "./bank.ts";
+import { importLines, launchLine } from "./bank.ts";
 import { readStatement } from "./bank.steps.ts";
 import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
@@ -138,14 +137,8 @@ export const sendForContract = step<{ contract: Contract }>({
     if (untold(town).length) await readStatement.take({}, town);
     const text = `PIX ${customer} ${town.paper.money.length}`;
     await importLines(town, [{ day: dayOf(new Date()), text, cents: asked }]);
-    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
-      situacao: "PENDENTE",
-      descricao: text,
-    });
     town.paper.ask(customer, nameOf(contract), asked, owed);
-    await town.call("Ana", "POST", "/conciliacao/lancar", {
-      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
-    });
+    await launchLine(town, text);
     paid.push(asked);
     town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);
     town.paper.pay(customer, "bank", asked, UNSAID, contract);
