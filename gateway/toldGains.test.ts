@@ -1168,7 +1168,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.134,95 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.760,20 \(/m);
-  expect(body).toMatch(/^Vendas com mais de um ano de garantia .*: Gina 8 \(\d+%\), Hugo 0 \(0%\)/m);
+  expect(body).toMatch(
+    /^Vendas com mais de um ano de garantia .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)/m,
+  );
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
   // Beside a colleague who has hardly sold anything, nobody is conspicuous.
   await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });

@@ -143,7 +143,8 @@ export function tellOfDay(
       },
     };
   };
-  for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);
+  for (const { id = "" } of audienceOf(context, definition))
+    tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
 }
 
 /**

@@ -8,8 +8,6 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { type DayEntry, tellOfDay } from "../../core/dayNotices.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import {
   belowCounter,
   belowTerms,
@@ -25,46 +23,13 @@ import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
-import { tellTakenBack } from "./shared/takenBack.ts";
+import { tellInWeek, tellTakenBack } from "./shared/takenBack.ts";
 
 const worthOf = (lines: readonly Line[]): Cents =>
   lines.reduce((sum, { valorUnitario, quantidade }) => sum + lineTotal(valorUnitario, quantidade), 0);
 
-/** Tells what honest people do as well, and what calls nobody, however much it is. */
-const tellQuietly = (
-  context: Context,
-  order: PedidoJson,
-  event: string,
-  of: string,
-  amount: Cents,
-  more: Pick<DayEntry, "by" | "words"> = {},
-): void =>
-  tellOfDay(context, event, of, {
-    what: documentLabel(order),
-    amount,
-    actionUrl: documentPath(order),
-    isUsual: true,
-    callsNobody: true,
-    ...more,
-  });
-
 const BELOW_PRICE = "vendido abaixo do preço cheio";
 
-/** An event of which the word of the week tells, and nothing else. `what`: "Quanto cada colega …". */
-const eventOfWeek = (key: string, name: string, what: string): string =>
-  defineEvent({
-    key,
-    name,
-    description: `${what}: no resumo da semana`,
-    group: "vendas",
-    permission: "vendas.pedido.estorno",
-  });
-
-const changedRepairs = eventOfWeek(
-  "vendas.os.mudada",
-  "Ordens de serviço mudadas ou canceladas",
-  "Quanto saiu das ordens de serviço de cada colega antes do pagamento, com as canceladas",
-);
 const OF_REPAIRS = "a menos em ordens de serviço mudadas ou canceladas antes do pagamento";
 
 /**
@@ -104,36 +69,10 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   const isRepair = order.tipo === "os" && how !== BELOW_PRICE;
   for (const [id, cents] of given) {
     const by = context.users.find(id) || user;
-    if (isRepair) tellQuietly(context, order, changedRepairs, OF_REPAIRS, cents, { by });
+    if (isRepair) tellInWeek(context, order, OF_REPAIRS, cents, { by });
     else tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
   }
 }
-
-/** Many customers order online and pay when they fetch it. */
-const atStorePrices = eventOfWeek(
-  "vendas.loja_dinheiro",
-  "Preços da loja virtual, recebidos em dinheiro",
-  "Quanto os pedidos da loja virtual que cada colega recebeu em dinheiro custariam a mais no balcão",
-);
-
-const inParts = eventOfWeek(
-  "vendas.servico_parte",
-  "Itens vendidos em parte",
-  "Quanto faltou para itens inteiros nas vendas de meio produto ou serviço, ou de um quarto, que cada colega fechou",
-);
-
-const atOwnPrices = eventOfWeek(
-  "vendas.preco_proprio",
-  "Preços próprios de colegas e de clientes novos",
-  "Quanto cada colega vendeu abaixo do preço de balcão a colegas, e a clientes que não compravam há meses, com preço próprio",
-);
-
-/** Whoever packs the goods reads the notes; mostly they tell of other purchases. */
-const inNotes = eventOfWeek(
-  "vendas.citado",
-  "Itens citados em observações",
-  "Produtos e serviços mais caros que os vendidos, que cada colega citou só nas observações da venda",
-);
 
 /** Who wrote the notes need not be who receives the money. Those of services are no news of the document. */
 function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefined {
@@ -146,23 +85,24 @@ function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefine
 
 const MOST_OF_NOTES = 120;
 
-/** `before` is missing when the sale closes. */
+/**
+ * Whoever packs the goods reads the notes, though mostly they tell of other purchases. `before` is missing when the sale closes.
+ */
 function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): void {
   const named = namedInNotes(context, order, before);
-  const of = "em itens citados só nas observações de vendas";
   if (named <= 0) return;
   const words = notesOf(order).replace(/\s+/g, " ").slice(0, MOST_OF_NOTES);
-  tellQuietly(context, order, inNotes, of, named, { words, by: before ? undefined : writerOfNotes(context, order) });
+  const by = before ? undefined : writerOfNotes(context, order);
+  tellInWeek(context, order, "em itens citados só nas observações de vendas", named, { words, by });
 }
 
 function tellOfWeek(context: Context, order: PedidoJson): void {
-  const ofStore = "a menos do que no balcão, por pedidos da loja virtual em dinheiro";
-  tellQuietly(context, order, atStorePrices, ofStore, belowCounter(context, order));
-  const ofParts = "a menos em itens cobrados pela metade ou em parte";
-  tellQuietly(context, order, inParts, ofParts, cutPortions(context, order));
+  const tell = (of: string, amount: Cents, words?: string) => tellInWeek(context, order, of, amount, { words });
+  // Many customers order online and pay when they fetch it.
+  tell("a menos do que no balcão, por pedidos da loja virtual em dinheiro", belowCounter(context, order));
+  tell("a menos em itens cobrados pela metade ou em parte", cutPortions(context, order));
   const ofFriends = "em preços próprios de colegas e de clientes que não compravam há meses";
-  const words = order.pessoa?.nome;
-  tellQuietly(context, order, atOwnPrices, ofFriends, offForFriends(context, order), { words });
+  tell(ofFriends, offForFriends(context, order), order.pessoa?.nome);
   tellNotes(context, order);
 }
 

@@ -6,24 +6,14 @@ import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentPath, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import { isRepair } from "./openSales.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { enteredAt } from "./shared/orders.ts";
-
-const event = defineEvent({
-  key: "vendas.dinheiro_tardio",
-  name: "Vendas de dias anteriores, recebidas em dinheiro",
-  description:
-    "Quanto cada colega recebeu em dinheiro pelo que clientes sem cadastro já tinham levado: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
+import { tellInWeek } from "./shared/takenBack.ts";
 
 /** Who is nobody of the register pays before he goes, and guests when their evening ends. */
 const LATE = 12 * 3_600_000;
@@ -62,12 +52,6 @@ joinSales("lateCash", {
     });
     const worth = toCents(sum(late.map(({ valorTotal }) => valorTotal)));
     const kept = cash.reduce((all, payment) => all + keptCents(order, payment), 0);
-    tellOfDay(context, event, "em dinheiro, por vendas de dias anteriores", {
-      what: documentLabel(order),
-      amount: Math.min(worth, kept),
-      actionUrl: documentPath(order),
-      isUsual: true,
-      callsNobody: true,
-    });
+    tellInWeek(context, order, "em dinheiro, por vendas de dias anteriores", Math.min(worth, kept));
   },
 });

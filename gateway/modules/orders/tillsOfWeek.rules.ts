@@ -81,66 +81,58 @@ const FAR_MORE = 3;
 const WORTH_A_LINE = 50_00;
 /** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
 const [DAYS_PURCHASES, FEW] = [3, 5];
-/** So many discounts in a week, and so many percent off all that was sold: regulars get less. */
-const [HABIT, MUCH_OFF] = [3, 3];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
 
-/** What a colleague has received in a week. */
-interface Till {
-  /** In cash, and what had left these sales before they were paid, or was cancelled, and how often. */
-  cash: Cents;
-  left: Cents;
-  leavings: number;
-  /** However it was paid, and the offers in it, whoever the sale names: that can be typed. */
-  received: Cents;
-  given: Cents;
-  offers: number;
-  /** What he has written that was paid without cash, at full prices, and what he had typed off these. */
-  carded: Cents;
-  off: Cents;
-  offs: number;
-  sales: number;
-  guaranteed: number;
+interface Habit {
+  title: string;
+  /** So often in a week, and for so many percent of the whole, is no chance. */
+  times?: number;
+  percent?: number;
 }
 
-const nothing: Till = {
-  cash: 0,
-  left: 0,
-  leavings: 0,
-  received: 0,
-  given: 0,
-  offers: 0,
-  carded: 0,
-  off: 0,
-  offs: 0,
-  sales: 0,
-  guaranteed: 0,
-};
+/** By what colleagues are compared. */
+const habits = {
+  // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
+  offers: { title: "Ofertas e combos (% do recebido)" },
+  // Within the limit, friends get them as easily as those who tip the colleague. Regulars get less.
+  typed: {
+    title: "Descontos digitados em vendas que não foram pagas em dinheiro (% dessas vendas)",
+    times: 3,
+    percent: 3,
+  },
+  left: {
+    title: "Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado (% do recebido em dinheiro)",
+  },
+  guaranteed: { title: "Vendas com mais de um ano de garantia (% do recebido)" },
+} satisfies Record<string, Habit>;
+
+interface Share {
+  part: Cents;
+  whole: Cents;
+  times: number;
+}
 
 /**
  * Each colleague's part of a whole, if somebody's is far larger than that of all others. Beside those who have sold hardly anything,
  * any part would be. It happens by chance as well, so the reader gets the figures of all, and no verdict.
  */
-function compared(
-  tills: ReadonlyMap<string, Till>,
-  [part, whole]: readonly [keyof Till, keyof Till],
-  isMuch: (till: Till) => boolean,
-  textOf: (amount: number) => string,
-): string {
-  const all = (member: keyof Till) => [...tills.values()].reduce((total, till) => total + till[member], 0);
-  const [parts, wholes] = [all(part), all(whole)];
-  const isFarMore = (own: Till): boolean => {
-    const [othersPart, othersWhole] = [parts - own[part], wholes - own[whole]];
-    const isComparable = own[whole] > 0 && FAR_MORE * othersWhole >= own[whole];
-    return isComparable && own[part] * othersWhole > FAR_MORE * othersPart * own[whole];
+function compared(shares: ReadonlyMap<string, Share>, { title, times = FEW, percent = 0 }: Habit): string {
+  const all = (member: keyof Share) => [...shares.values()].reduce((total, own) => total + own[member], 0);
+  const [parts, wholes] = [all("part"), all("whole")];
+  const isFarMore = (own: Share): boolean => {
+    const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
+    const isComparable = own.whole > 0 && FAR_MORE * othersWhole >= own.whole;
+    return isComparable && own.part * othersWhole > FAR_MORE * othersPart * own.whole;
   };
-  if (![...tills.values()].some((till) => isMuch(till) && isFarMore(till))) return "";
-  const shares = [...tills]
-    .filter(([, own]) => own[whole] > 0)
-    .toSorted(([, a], [, b]) => b[part] / b[whole] - a[part] / a[whole]);
-  const percentOf = (own: Till) => Math.round((100 * own[part]) / own[whole]);
-  return someOf(shares.map(([name, own]) => `${name} ${textOf(own[part])} (${percentOf(own)}%)`));
+  const isHabit = (own: Share) =>
+    own.part >= WORTH_A_LINE && own.times >= times && 100 * own.part >= percent * own.whole;
+  if (![...shares.values()].some((own) => isHabit(own) && isFarMore(own))) return "";
+  const names = [...shares]
+    .filter(([, { whole }]) => whole > 0)
+    .toSorted(([, a], [, b]) => b.part / b.whole - a.part / a.whole)
+    .map(([name, { part, whole }]) => `${name} ${money(part)} (${Math.round((100 * part) / whole)}%)`);
+  return `${title}: ${someOf(names)}`;
 }
 
 /** The numbers that stand on consumer notes, by their notes: the sales may have none. */
@@ -186,17 +178,13 @@ function savedByKits(context: Context): (sale: PedidoJson) => Cents {
 joinWeek({
   permission,
   textOf: (context, from, until) => {
-    const tills = new Map<string, Till>();
-    const tillOf = (name: string): Till => {
-      const till = tills.get(name) ?? { ...nothing };
-      tills.set(name, till);
-      return till;
-    };
-    const leave = (name: string, cents: Cents) => {
-      if (!name || cents <= 0) return;
-      const till = tillOf(name);
-      till.left += cents;
-      till.leavings++;
+    const sharesOf = new Map(Object.keys(habits).map((habit) => [habit, new Map<string, Share>()]));
+    const add = (habit: keyof typeof habits, name: string, more: Cents, ofWhole: Cents = 0) => {
+      const part = Math.max(0, more);
+      if (!name || !(part || ofWhole)) return;
+      const shares = sharesOf.get(habit)!;
+      const own = shares.get(name) ?? { part: 0, whole: 0, times: 0 };
+      shares.set(name, { part: own.part + part, whole: own.whole + ofWhole, times: own.times + (part ? 1 : 0) });
     };
     const noted = notedIn(context, from, until);
     const typistOf = typistsIn(context);
@@ -214,22 +202,12 @@ joinWeek({
         days.set(day, count);
         often.set(receiver, (often.get(receiver) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
       }
-      if (receiver) {
-        const till = tillOf(receiver);
-        const given = toCents(descontoAplicado?.valor) + savedIn(sale);
-        till.sales++;
-        till.received += toCents(valorTotal);
-        till.given += given;
-        if (given) till.offers++;
-        if (Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR) till.guaranteed++;
-      }
-      const typist = name ? "" : typistOf(sale);
-      if (typist) {
-        const [till, off] = [tillOf(typist), letOff(sale)];
-        till.off += off;
-        if (off) till.offs++;
-        till.carded += toCents(valorTotal) + off;
-      }
+      const total = toCents(valorTotal);
+      add("offers", receiver, toCents(descontoAplicado?.valor) + savedIn(sale), total);
+      const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
+      add("guaranteed", receiver, isLong ? total : 0, total);
+      if (!name) add("typed", typistOf(sale), letOff(sale), total + letOff(sale));
+      add("left", name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))), total);
       // All who are only a typed name would be one client.
       if (pessoa.id && sale.servicos?.length) {
         const visit = visitOf(pessoa.id, dataHoraFechamento);
@@ -237,41 +215,22 @@ joinWeek({
         const more = sale.servicos.reduce((all, line) => all + lineTotal(line.valorUnitario, line.quantidade), 0);
         served.set(visit, { name, ...known, sold: sold + more });
       }
-      if (!name) continue;
-      const till = tillOf(name);
-      till.cash += toCents(valorTotal);
-      leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
     }
     const cancelled = orders(context).parts(members, {
       match: { tipo: SALES, situacao: "CANCELADO" },
       conditions: between("createdAt", from, until),
     });
     for (const { pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
-      if (!pagamentos?.length) leave(cancelamentoUsuarioNome, toCents(valorTotal));
+      if (!pagamentos?.length) add("left", cancelamentoUsuarioNome, toCents(valorTotal));
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = new Map<string, Cents>();
     for (const event of attended(context, from, until)) {
       const visit = visitOf(event.customerId, event.startTime);
       booked.set(visit, (booked.get(visit) ?? 0) + priceOf(context, event));
     }
-    for (const [visit, { name, sold }] of served) leave(name, (booked.get(visit) ?? 0) - sold);
-    // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
-    const isGiver = ({ given, offers }: Till) => given >= WORTH_A_LINE && offers >= FEW;
-    const offers = compared(tills, ["given", "received"], isGiver, money);
-    // Within the limit, friends get them as easily as those who tip the colleague. One large sale with a discount is no habit.
-    const isHabit = ({ off, offs, carded }: Till) =>
-      off >= WORTH_A_LINE && offs >= HABIT && 100 * off >= MUCH_OFF * carded;
-    const off = compared(tills, ["off", "carded"], isHabit, money);
-    // Anybody cancels a large sale now and then.
-    const isOften = ({ left, leavings }: Till) => left >= WORTH_A_LINE && leavings >= FEW;
-    const left = compared(tills, ["left", "cash"], isOften, money);
-    const guaranteed = compared(tills, ["guaranteed", "sales"], (till) => till.guaranteed >= FEW, String);
+    for (const [visit, { name, sold }] of served) add("left", name, (booked.get(visit) ?? 0) - sold);
     return [
-      offers && `Ofertas e combos (% do recebido): ${offers}`,
-      off && `Descontos digitados em vendas que não foram pagas em dinheiro (% dessas vendas): ${off}`,
-      left &&
-        `Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado (% do recebido em dinheiro): ${left}`,
-      guaranteed && `Vendas com mais de um ano de garantia (% de todas): ${guaranteed}`,
+      ...Object.entries(habits).map(([habit, rule]) => compared(sharesOf.get(habit)!, rule)),
       ...[...often]
         .filter(([, count]) => count >= FEW)
         .map(

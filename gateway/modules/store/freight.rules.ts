@@ -2,22 +2,13 @@
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentPath, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { tellInWeek } from "../orders/shared/takenBack.ts";
 import { cepDigits, delivers, shippingOptions } from "./shipping.ts";
-
-const event = defineEvent({
-  key: "vendas.frete_menor",
-  name: "Entregas sem a taxa da região",
-  description: "Quanto faltou às taxas de entrega das regiões em vendas recebidas em dinheiro: no resumo da semana",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
 
 const MONTH = 30 * 86_400_000;
 /** So many deliveries show whether the company charges for those that are ordered by phone. From cards nobody keeps a fee. */
@@ -59,7 +50,6 @@ joinSales("freight", {
     const amount = missingFreight(context, order);
     if (amount <= 0 || !chargesFreight(context, user.id!)) return;
     const what = `${documentLabel(order)}: taxa de entrega`;
-    const notice = { what, amount, actionUrl: documentPath(order), isUsual: true, callsNobody: true };
-    tellOfDay(context, event, "em taxas de entrega que ficaram fora de vendas em dinheiro", notice);
+    tellInWeek(context, order, "em taxas de entrega que ficaram fora de vendas em dinheiro", amount, { what });
   },
 });

@@ -1,10 +1,12 @@
-/**
- * What comes back at the till, leaves a bill that the guests have had, goes off a price or out of the drawer: told once a day to
- * whoever may release refunds, all in one notice.
- */
+/** What whoever may release refunds reads of each colleague: once a day, or in the word of the week. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Cents } from "../../../../src/core/money/money.ts";
+import { documentLabel, documentPath } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { tellOfDay, type DayEntry } from "../../../core/dayNotices.ts";
 import { defineEvent } from "../../../core/notifications.ts";
+
+const permission = "vendas.pedido.estorno";
 
 const event = defineEvent({
   key: "vendas.retirado",
@@ -12,8 +14,35 @@ const event = defineEvent({
   description:
     "Quanto cada colega devolveu, deu de desconto, retirou do caixa sem destino ou tirou de contas de mesa durante o dia",
   group: "vendas",
-  permission: "vendas.pedido.estorno",
+  permission,
 });
 
+/** What comes back at the till, leaves a bill that the guests have had, goes off a price or out of the drawer: all in one notice. */
 export const tellTakenBack = (context: Context, entry: DayEntry): void =>
   tellOfDay(context, event, "em devoluções, descontos e retiradas", entry);
+
+const ofWeek = defineEvent({
+  key: "vendas.resumo",
+  name: "Vendas no resumo da semana",
+  description:
+    "Quanto cada colega vendeu por menos do que de costume, ou recebeu mais tarde: só no resumo da semana, sem chamar ninguém",
+  group: "vendas",
+  permission,
+});
+
+/** What honest people do as well, and what calls nobody, however much it is. `of`: "a menos em meias porções". */
+export const tellInWeek = (
+  context: Context,
+  order: PedidoJson,
+  of: string,
+  amount: Cents,
+  more: Partial<Pick<DayEntry, "by" | "what" | "words">> = {},
+): void =>
+  tellOfDay(context, ofWeek, of, {
+    what: documentLabel(order),
+    amount,
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+    ...more,
+  });
