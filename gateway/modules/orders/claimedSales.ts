@@ -19,16 +19,8 @@ const DAY = 86_400_000;
 const claimed = defineEvent({
   key: "vendas.vendedor.assumida",
   name: "Vendas sem vendedor que alguém assumiu",
-  description: "Quem passou a ganhar comissão em vendas de colegas ou da loja que não tinham vendedor, e de quanto",
-  group: "vendas",
-  permission: COMMISSION_RIGHT,
-});
-
-const counted = defineEvent({
-  key: "vendas.vendedor.meta",
-  name: "Vendas sem vendedor que entraram em uma meta",
   description:
-    "Quem, sem ganhar comissão, passou a ser o vendedor de vendas de colegas ou da loja que contam para sua meta",
+    "Quem passou a ganhar comissão, ou a cumprir sua meta, com vendas de colegas ou da loja que não tinham vendedor, e de quanto",
   group: "vendas",
   permission: COMMISSION_RIGHT,
 });
@@ -82,9 +74,9 @@ export function tellClaimed(context: Context, order: PedidoJson, all: readonly G
     // Some put down only when they have finished that they are the technician.
     const callsNobody = isRepair && isTechnician(order, earner) && !own.some(isTaken);
     const entry = { what, by, actionUrl: documentPath(order), isUsual: true, callsNobody };
-    if (commission)
-      tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { ...entry, amount: commission });
-    else if (sold && goalsNow(context)(earner))
-      tellOfDay(context, counted, "para a própria meta em vendas que não tinham vendedor", { ...entry, amount: sold });
+    const [amount, of] = commission
+      ? [commission, "de comissão em vendas que não tinham vendedor"]
+      : [goalsNow(context)(earner) ? sold : 0, "para a própria meta em vendas que não tinham vendedor"];
+    tellOfDay(context, claimed, of, { ...entry, amount });
   }
 }
