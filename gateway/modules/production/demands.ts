@@ -49,6 +49,13 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
     )
     .reduce((total, one) => total + one, 0);
 
+/** How much was made for an item of a sale. */
+export const madeOf = (context: Context, { id }: PedidoJson, itemId: string | undefined): number =>
+  ordersForSale(context, id)
+    .flatMap(({ demands = [] }) => demands)
+    .filter((demand) => demand.saleOrderItemId === itemId)
+    .reduce((total, { fulfilledQuantity = 0 }) => total + fulfilledQuantity, 0);
+
 export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
 export function hasLeft(sale: PedidoJson): boolean {

@@ -1,13 +1,15 @@
 /** Production and sales: open demands, and pieces that were made but have not left yet. */
 import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProductionOrderService, type OpenDemandJson } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
-import { goneOf, hasLeft, isServed, isWaiting, itemsOf, openDemandsOf } from "./demands.ts";
+import { goneOf, hasLeft, isServed, isWaiting, itemsOf, madeOf, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
@@ -29,6 +31,34 @@ function* waitingSales(context: Context): Generator<PedidoJson> {
   });
 }
 
+/**
+ * Closed sales whose goods can't have left, since the stock lacks them: paid before they were made, and promised for no day or
+ * for one that is over. Whoever bought last is still waiting; who gave no name has taken his along.
+ */
+function* lackingDemands(context: Context, { id, quantidadeEstoqueTotal = 0 }: ProdutoJson): Generator<OpenDemandJson> {
+  let lacking = -quantidadeEstoqueTotal;
+  if (lacking <= 0) return;
+  const seen = new Set<string>();
+  const sold = context.records(MovimentoEstoqueSchema).iterate({
+    match: { produtoId: id, origem: "VENDA" },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 30 * DAY).toISOString() }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+  });
+  for (const { origemId = "" } of sold) {
+    if (lacking <= 0) return;
+    const sale = seen.has(origemId) ? undefined : context.records(PedidoSchema).find(origemId);
+    seen.add(origemId);
+    if (!sale || !isWaiting(sale)) continue;
+    const { situacao, tipo, dataHoraEntrega, pessoa } = sale;
+    const mayWait = situacao === "FECHADO" && tipo !== CONTRACT && !dataHoraEntrega && pessoa?.id;
+    for (const demand of openDemandsOf(context, sale).filter(({ productId }) => productId === id)) {
+      const openQuantity = Math.min(demand.openQuantity!, lacking);
+      if (mayWait && openQuantity) yield { ...demand, openQuantity };
+      lacking = exactQuantity(lacking - Math.max(0, demand.quantity! - madeOf(context, sale, demand.saleOrderItemId)));
+    }
+  }
+}
+
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
   const products = new Map(
     context
@@ -40,7 +70,15 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     parts.some(({ produtoId, itemId, composicao }) => products.has(produtoId || itemId || "") || hasMade(composicao));
   const isMadeHere = (line: PedidoProdutoJson) => products.has(productIdOf(line)) || hasMade(line.composicao);
   const sales = saleOrderId ? [context.records(PedidoSchema).get(saleOrderId)] : waitingSales(context);
-  const demands = [];
+  const demands: OpenDemandJson[] = [];
+  const add = (demand: OpenDemandJson, product: ProdutoJson) =>
+    demands.push({
+      ...demand,
+      productName: product.nome,
+      productCode: ownCode(product),
+      unit: product.un,
+      availableStock: usableStock(context, product),
+    });
   for (const sale of sales) {
     // Return early: most sales have no products that are made here.
     if (!isWaiting(sale) || !sale.produtos?.some(isMadeHere)) continue;
@@ -48,15 +86,14 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
       if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;
-      demands.push({
-        ...demand,
-        productName: product.nome,
-        productCode: ownCode(product),
-        unit: product.un,
-        availableStock: usableStock(context, product),
-      });
+      add(demand, product);
     }
   }
+  const listed = new Set(demands.map(({ saleOrderItemId }) => saleOrderItemId));
+  for (const product of saleOrderId ? [] : products.values())
+    if (!productId || product.id === productId)
+      for (const demand of lackingDemands(context, product))
+        if (!listed.has(demand.saleOrderItemId)) add(demand, product);
   return { demands: demands.sort(byUrgency) };
 });
 

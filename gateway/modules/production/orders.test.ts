@@ -349,6 +349,35 @@ it("waits for what was paid in advance, and not for what has left or whose day i
   expect(demands.every(({ deliveryDate }) => deliveryDate)).toBe(true);
 });
 
+it("waits for what was paid before it was made, as long as the stock lacks it", async () => {
+  const records = shop.records(PedidoSchema);
+  const close = (sale: PedidoJson, day?: string) => {
+    const [{ id: lineId = "", quantidade = 0 }] = sale.produtos!;
+    moveStock(shop, { origem: "VENDA", origemId: sale.id! }, [{ lineId, produtoId: jam.id!, quantidade: -quantidade }]);
+    const closed = { situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), previsaoEntrega: day };
+    records.update(sale.id!, { ...records.get(sale.id!), ...closed, pessoa: { id: "p", nome: sale.pessoa!.nome } });
+  };
+  const waiting = async () => {
+    const { demands } = await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", {
+      productId: jam.id,
+    });
+    return demands.map(({ customerName, openQuantity }) => `${customerName} ${openQuantity}`).sort();
+  };
+  await make({ productId: jam.id, plannedQuantity: 10 });
+  await step("entries", { goodQuantity: 10 });
+  const [served, late, paid] = [sell("Ana", 10, 19), sell("Noé", 4, 19), sell("Lia", 6, 19)];
+  close(served);
+  expect(await waiting()).toEqual(["Lia 6", "Noé 4"]);
+  close(late, new Date(Date.now() - 86_400_000).toISOString());
+  close(paid);
+  expect(await waiting()).toEqual(["Lia 6", "Noé 4"]);
+  await make({ productId: jam.id, plannedQuantity: 6 });
+  await step("demands", { demands: [demandOf(paid, 6)] });
+  expect(await waiting()).toEqual(["Noé 4"]);
+  await step("entries", { goodQuantity: 6 });
+  expect(await waiting()).toEqual(["Noé 4"]);
+});
+
 it("tells the batch which day was typed after its pieces were reported", async () => {
   await make({ productId: jam.id, plannedQuantity: 6 });
   await step("entries", { goodQuantity: 6 });
