@@ -6,7 +6,7 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { HOLDER } from "./bank.ts";
 import { reais, type Moved } from "./paper.ts";
-import { step } from "./story.ts";
+import { NotNow, step } from "./story.ts";
 import { centres, ICE, type Colleague, type Town } from "./town.ts";
 
 const tills = ["Bruna", "Lia", "Ana"] as const;
@@ -115,6 +115,31 @@ export const acceptTill = step<{ by: Colleague; to: "bank" | "safe" | "" }>({
     closing.isAccepted = true;
     // What was paid out since is no longer there.
     if (to) town.paper.pay(`drawer ${by}`, to, Math.min(closing.counted, drawer(town, by)), "Ana");
+  },
+});
+
+/** In the books all of a closing goes to the safe, but its change stays in the drawer, and the next day begins with it. */
+export const keepChange = step<{ by: Colleague; change: number }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const by = choice.one(
+      tills.filter((name) => isUntouched(town, name) && town.waitingClosing(name)?.counted === drawer(town, name)),
+    );
+    return { by, change: choice.number(1, Math.max(1, drawer(town, by))) };
+  },
+  says: ({ by, change }) =>
+    `Ana accepts the closing of ${by}, and brings its money to the safe but for ${reais(change)}, with which ${by} opens her till.`,
+  take: async ({ by, change }, town) => {
+    const closing = town.waitingClosing(by)!;
+    const found = drawer(town, by);
+    if (found < change) throw new NotNow();
+    await town.call("Ana", "POST", "/fechamento-caixa/aceita", {
+      ...{ id: closing.id, realizarSangria: true, lancaFalta: true, caixaDestinoId: "safe" },
+    });
+    closing.isAccepted = true;
+    await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: change / 100 });
+    town.openTills.add(by);
+    town.paper.pay(`drawer ${by}`, "safe", found - change, "Ana");
   },
 });
 

@@ -532,6 +532,18 @@ const corrections: Example[] = [
     stands: [126.1, 0, 0, 0],
   },
   {
+    name: "makes no new money of the change that stayed overnight in a drawer whose closing was accepted",
+    steps: async ({ sell, open, count, accept, inSafe, inSales, found }) => {
+      sell("ana", 164);
+      await accept(await count("ana", 164), "safe");
+      await open("ana", 150);
+      sell("ana", 9);
+      await accept(await count("ana", 159), "safe");
+      return [inSafe(), inSales(), found()];
+    },
+    stands: [173, 0, 0],
+  },
+  {
     name: "misses the money again when the payment that explained it is taken back too",
     steps: async ({ sell, cancel, count, accept, closing, inSales, mustHold }) => {
       const sold = sell("ana", 119.8, "DINHEIRO", "41");

@@ -189,7 +189,7 @@ it("counts the change that turns hand on once in the day's summary", async () =>
   expect(await general()).toMatchObject({ trocoAbertura: first + 200, totalSaidas: 0, saldo: first + 730 });
   const noon = await closeTill(first + 730);
   await post("aceita", { id: noon.id, realizarSangria: true, caixaDestinoId: safe });
-  // The drawer is empty, so the change is new money.
+  // The change had stayed in the drawer after all.
   await post("abertura", { valor: 50 });
   expect(await general()).toMatchObject({ trocoAbertura: first + 250, sangrias: first + 730, saldo: 50 });
   expect(cash()).toBe(50);
