@@ -40,6 +40,7 @@ import {
   staysOutside,
   transferMoney,
 } from "./shared/movements.ts";
+import { trustBank } from "./shared/shownByBank.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
@@ -477,13 +478,15 @@ export function acceptClosing(
       (safe && `pagos com dinheiro da conta ${safe.nome}`) ||
       (opened.length &&
         `levados como troco para outros caixas (${opened.map((turn) => turn.operadorNome).join(", ")})`);
-    return closings(context).update(id, {
+    closings(context).update(id, {
       ...closing,
       ...decided(context, "ACEITO"),
       ...(why && { explicacoes: explained(closing, why) }),
       ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
       ...(isShort && { faltaLancada: fromCents(missing) }),
     });
+    trustBank(context, closing.turnoId!);
+    return closings(context).get(id);
   });
 }
 

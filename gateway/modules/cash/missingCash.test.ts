@@ -4,7 +4,10 @@ import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
+import "./statement.rules.ts";
+import { testBank } from "./testBank.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
 const { makeShop, call, close } = makeShops();
@@ -110,3 +113,35 @@ it("cash that somebody has paid from one of two drawers, which the first count t
     "ana pagou R$ 60,00 de alguma gaveta, e contaram na de lia",
   );
 });
+
+it.each(["before", "after"])(
+  "Pix that was forgotten in the count, if the bank shows it %s the acceptance",
+  async (when) => {
+    const shop = makeShop(`pix${when}`);
+    const { ana, lia } = shop.people;
+    const bank = testBank({ call }, ana);
+    const tipoPagamento = "PIX";
+    for (const key of ["ines", "rita", "never"])
+      postMovement(lia, {
+        account: bank.caixaId,
+        amount: 45_00,
+        source: "PEDIDO",
+        sourceId: key,
+        key,
+        descricao: key,
+        tipoPagamento,
+      });
+    const closing = await shop.count("lia", 0, { pix: 45 });
+    const bankSays = async () => {
+      await bank.says([0, 45, "PIX RECEBIDO INES"], [0, 45, "PIX RECEBIDO RITA"]);
+      await bank.matches(await bank.suggests());
+      expect(await bank.lines("CONCILIADO")).toHaveLength(2);
+    };
+    if (when === "before") await bankSays();
+    await shop.accept(closing, "stays", { lancaFalta: true });
+    if (when === "after") await bankSays();
+    expect(balanceOf(ana, bank.caixaId)).toBe(90_00);
+    const { explicacoes } = await shop.closing(closing.id);
+    expect(explicacoes).toMatchObject([{ modalidade: tipoPagamento, valor: -45 }]);
+  },
+);

@@ -19,7 +19,7 @@ export const ago = (days: number): Day => dayOf(new Date(Date.now() - days * 86_
 
 export type TestBank = ReturnType<typeof testBank>;
 
-export function testBank(shop: TestCompanies, ana: Context) {
+export function testBank(shop: Pick<TestCompanies, "call">, ana: Context) {
   const caixaId = ana
     .records(CaixaSchema)
     .create({ nome: `Banco ${newId()}`, tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;

@@ -240,7 +240,7 @@ export function recount(context: Context, turnoId: string): void {
 const kindOf = (type?: string): string => paymentTypeFacts(type || "DINHEIRO").countedAs || type!;
 
 /** What a count has found of one kind beyond the books, without what was explained since. */
-const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaixaJson, modalidade: string): Cents =>
+export const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaixaJson, modalidade: string): Cents =>
   toCents(apuracoes.find((entry) => entry.modalidade === modalidade)?.diferenca) -
   toCents(sum(explicacoes.filter((one) => one.modalidade === modalidade).map(({ valor }) => valor)));
 

@@ -13,6 +13,7 @@ import { debtOn } from "../../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { FEE, isStanding, reverseMovement } from "../shared/movements.ts";
+import { trustBank, turnsOfPix } from "../shared/shownByBank.ts";
 import { lines, linesOf, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { mayStand } from "./counterparts.ts";
 import { takeBackFormer } from "./takingBack.ts";
@@ -33,6 +34,8 @@ export function match(context: Context, ...items: ConciliarItemJson[]): void {
     const all = new Set(pairs.flatMap(({ ids }) => ids));
     keepFees(context, all);
     for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) join(context, own, all);
+    const movements = [...all].map((id) => context.records(MovimentoCaixaSchema).get(id));
+    for (const turnoId of turnsOfPix(movements)) trustBank(context, turnoId);
   });
 }
 

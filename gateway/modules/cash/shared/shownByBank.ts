@@ -1,0 +1,35 @@
+/** Pix that a till's count has lacked, though the bank shows it. */
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { closingOf, explain, unexplained } from "./counted.ts";
+import { isStanding } from "./movements.ts";
+import { withoutLines } from "./statementLines.ts";
+import { turnIds, turns } from "./turns.ts";
+
+const tipoPagamento = "PIX";
+
+/**
+ * Of the Pix of a turn, no more can be missing than what no line of the bank stands for: the rest was only forgotten in the count, and is no
+ * loss. Asked when the closing is accepted, and whenever a line is matched.
+ */
+export function trustBank(context: Context, turnoId: string): void {
+  const closing = closingOf(context, turnoId);
+  if (closing?.situacao !== "ACEITO") return;
+  const missing = -unexplained(closing, tipoPagamento);
+  if (missing <= 0) return;
+  const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
+  const received = context
+    .records(MovimentoCaixaSchema)
+    .list({ match })
+    .filter((movement) => toCents(movement.valor) > 0 && isStanding(movement));
+  const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
+  const shown = missing - toCents(sum(open.map(({ valor }) => valor)));
+  const first = received.find((movement) => !open.includes(movement));
+  if (shown > 0 && first)
+    explain(context, closing, { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra" });
+}
+
+/** The turns in which Pix was received that lines of the bank stand for now. */
+export const turnsOfPix = (movements: readonly MovimentoCaixaJson[]): Set<string> =>
+  new Set(movements.flatMap((one) => (one.tipoPagamento === tipoPagamento && one.turnoId) || []));
