@@ -58,6 +58,7 @@ it("adds each currency up by itself, leaves out what was cancelled, and says how
     { valor: 0.2, tipoMoeda: "BRL" },
     { valor: 10, tipoMoeda: "USD" },
     { valor: 500, situacao: "CANCELADO" },
+    { valor: 400, situacao: "USADO EM MESCLAGEM" },
   ];
   const row = summaryRow([moneySum("valor")], rows, [{ name: "nome", width: "*" }, { name: "valor" }]);
   expect(row.valor!.replaceAll("\u00a0", " ")).toBe("R$ 0,30 + $ 10,00");

@@ -25,7 +25,7 @@ export interface SummaryItem {
 
 /** Whether a row counts: not if it was cancelled or replaced, or is a note that the authority has not accepted. */
 const counts = ({ situacao, status }: AnyRecord) =>
-  !/CANCEL|DENEGAD|INUTILIZAD|SUBSTITU|DIGITADA|REJEITADA|INCONSISTENTE|PROCESSANDO/.test(
+  !/CANCEL|DENEGAD|INUTILIZAD|SUBSTITU|MESCLA|DIGITADA|REJEITADA|INCONSISTENTE|PROCESSANDO/.test(
     String(situacao ?? status ?? ""),
   );
 
