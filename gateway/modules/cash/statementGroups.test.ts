@@ -722,6 +722,21 @@ it("a card company pays debit and credit of a day in lines of their own", async 
   expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));
 });
 
+it("a card payment that was entered days later comes with the others of its day, for a usual fee", async () => {
+  const bank = makeBank();
+  const sold = [[909.8, 837.92] as const, [289.7, 281.69] as const, [59.9, 59.06] as const];
+  const sales = sold.map(([valorVendido, valor], place) => ({
+    ...{ tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cielo", descricao: "Venda", key: newId() },
+    ...{ valor, valorVendido, vencimento: startOf(ago(place < 2 ? 2 : 0)) },
+  }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  await bank.says([2, 1196.87, "CIELO VENDAS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/em aberto em 3 contas. Vieram R\$.18,20 a mais, porque/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(3).fill("QUITADO"));
+});
+
 it.each([100, 98.5])("finds the sales of which a card company has taken a refund, as %d", async (taken) => {
   const bank = makeBank();
   const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Cielo", descricao: "Venda" };

@@ -176,7 +176,10 @@ const isExplained = (one: Payout, most: number): boolean => {
 /** None of them, one, or all. */
 const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
 
-/** The likeliest payout that brings so much: to the cent, then on its day, then with the least that nobody knows of. */
+/** Whether card companies would have kept next to nothing: they have rather paid a sale more, such as one whose card was entered days later. */
+const isAlmostFree = ({ sales, refunds, kept }: Payout): boolean => !refunds.length && -2 * kept > feeIn(sales);
+
+/** The likeliest payout that brings so much: to the cent, then for a fee, then on its day, then with the least that nobody knows of. */
 function likeliest(
   come: Cents,
   possible: readonly Sales[],
@@ -197,7 +200,7 @@ function likeliest(
       .map(({ off, ...kept }): Payout => ({ ...own, ...kept, kept: missing - off }));
   });
   const unlikely = (one: Payout) => [
-    isExact(one) ? 0 : 1,
+    isExact(one) ? 0 : isAlmostFree(one) ? 2 : 1,
     one.apart,
     Math.abs(one.kept),
     one.bills.length + one.refunds.length,
