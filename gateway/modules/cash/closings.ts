@@ -361,7 +361,7 @@ export function acceptClosing(
     const cash = inHand(closing);
     const isWithdrawn = destination !== undefined && cash > 0;
     const surplusPlaces = placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true));
-    const correct = (kind: string, amount: Cents, what: string, key = "") =>
+    const correct = (kind: string, amount: Cents, what: string, key = "", competence?: string) =>
       amount &&
       postMovement(context, {
         amount,
@@ -372,6 +372,7 @@ export function acceptClosing(
         key: [id, kind, key].filter(Boolean).join(":"),
         turnoId: "",
         tipoPagamento: typeOfModality(kind),
+        competence,
         // Book both sides of a changed type at the same account of the chart, so that they cancel out.
         ...((key || amount > 0) && surplusPlaces),
         descricao: `${what} no fechamento de caixa nº ${numero} (${operadorNome})`,
@@ -418,32 +419,34 @@ export function acceptClosing(
         descricao: `Troco de outros caixas, que saiu do caixa de ${operadorNome}`,
       });
     if (other) {
-      // The surplus is no income, and the missing cash needs no explanation any more.
+      const booked = findMovement(context, "ACERTO", `${other.id}:DINHEIRO`);
+      const since = booked?.competence || booked?.createdAt;
+      const wasLost = toCents(booked?.valor) < 0;
+      // The surplus is no income, not even in the month before, and the missing cash needs no explanation any more.
       correct(
         UNEXPLAINED,
         -Math.abs(cashFound(closing)),
         isSame ? "Dinheiro contado errado" : "Dinheiro de outro caixa",
         `${OTHER_KIND}:passado`,
+        wasLost ? undefined : since,
       );
-      const lost = findMovement(context, "ACERTO", `${other.id}:DINHEIRO`);
-      const wasLost = toCents(lost?.valor) < 0;
       // Nor is it a loss, if somebody has booked it as one.
       if (wasLost)
         postMovement(context, {
-          ...pick(lost!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
-          amount: -toCents(lost!.valor),
+          ...pick(booked!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
+          amount: -toCents(booked!.valor),
           source: "ACERTO",
           sourceId: other.id!,
           key: `${other.id}:${OTHER_KIND}:passado`,
           turnoId: "",
           tipoPagamento: UNEXPLAINED,
-          competence: lost!.competence || lost!.createdAt,
+          competence: since,
           descricao: `Dinheiro que ${isSame ? "foi contado errado" : "estava em outro caixa"}, e não faltou no fechamento nº ${other.numero}`,
         });
       closings(context).update(other.id!, {
         ...other,
         explicacoes: explained(other, passed(closing)),
-        ...(wasLost && { faltaLancada: fromCents(toCents(other.faltaLancada) + toCents(lost!.valor)) }),
+        ...(wasLost && { faltaLancada: fromCents(toCents(other.faltaLancada) + toCents(booked!.valor)) }),
       });
     }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;

@@ -1,7 +1,9 @@
 /** Whoever decides on closings reads where cash is missing, also where the sum of all that was counted is right. */
 import "../../core/zone.ts";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { balanceOf } from "./shared/balances.ts";
@@ -145,3 +147,16 @@ it.each(["before", "after"])(
     expect(explicacoes).toMatchObject([{ modalidade: tipoPagamento, valor: -45 }]);
   },
 );
+
+it("the cash of a sale that is entered after the month's last count is income once, and in that month", async () => {
+  const shop = makeShop("forgotten");
+  shop.sell("lia", 249);
+  await shop.accept(await shop.count("lia", 297), "safe");
+  shop.sell("lia", 48);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  await shop.accept(await shop.count("lia", 0), "safe", { lancaFalta: true });
+  vi.useRealTimers();
+  const booked = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", valor: -48 } });
+  const [takenBack] = booked.filter(({ descricao }) => descricao?.startsWith("Dinheiro contado errado"));
+  expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
+});
