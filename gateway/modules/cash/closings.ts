@@ -12,10 +12,11 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { between } from "../../core/filter.ts";
-import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
+import { changeNotices, defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
@@ -148,6 +149,19 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
 /** Each day some coins are missing or too much. Whoever decides on the closing sees them there. */
 const COINS = 2;
 
+/** What those who decide on closings have sold on credit while somebody else had the till: its papers are theirs. */
+function soldByOffice(context: Context, { turnoId = "", operadorId }: FechamentoCaixaJson): Cents {
+  const deciders = members(context).filter((user) => mayHear(context, uneven.permission, user));
+  const match = { turnoId: turnIds(turns(context).get(turnoId)), userId: deciders.map(({ id }) => id!) };
+  const sold = context.records(MovimentoCaixaSchema).list({ match });
+  return sold
+    .filter(
+      ({ userId, tipoPagamento = "" }) =>
+        userId !== operadorId && paymentTypeFacts(tipoPagamento).countedAs === "DUPLICATA",
+    )
+    .reduce((total, { valor }) => total + toCents(valor), 0);
+}
+
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
@@ -161,6 +175,7 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   if (!said.length) return;
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
+  if (isOwed && -cents === soldByOffice(context, closing)) return;
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
   const others =
     cents < 0

@@ -38,6 +38,14 @@ it("cash that was counted as Pix", async () => {
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 1: faltam R$ 100,00 em dinheiro, informados em outra forma"]);
 });
 
+it("nothing where the owner has sold on credit while a cashier had the shared till", async () => {
+  const shop = makeShop("office");
+  shop.sell("ana", 881, "BOLETO");
+  shop.sell("lia", 9);
+  expect((await shop.count("lia", 9)).diferenca).toBe(-881);
+  expect(titles(shop)).toEqual([]);
+});
+
 it("cash that an accepted closing had left in the drawer", async () => {
   const shop = makeShop("opening");
   shop.sell("lia", 249);
