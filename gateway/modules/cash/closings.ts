@@ -151,7 +151,7 @@ const COINS = 2;
 
 /** What those who decide on closings have sold on credit while somebody else had the till: its papers are theirs. */
 function soldByOffice(context: Context, { turnoId = "", operadorId }: FechamentoCaixaJson): Cents {
-  const deciders = members(context).filter((user) => mayHear(context, uneven.permission, user));
+  const deciders = members(context).filter((user) => mayHear(context, "financeiro.fechamento_caixa.aceita", user));
   const match = { turnoId: turnIds(turns(context).get(turnoId)), userId: deciders.map(({ id }) => id!) };
   const sold = context.records(MovimentoCaixaSchema).list({ match });
   return sold
