@@ -84,7 +84,7 @@ function* movementsOf(
   }
 }
 
-const proposalOf = (title: ContasJson): SugestaoJson => ({
+export const proposalOf = (title: ContasJson): SugestaoJson => ({
   contaId: title.id,
   formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
   descricao: `Conta nº ${title.numero}: ${title.descricao}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`,
@@ -118,7 +118,7 @@ export function dueFirst<Proposal extends SugestaoJson>(
  * What may be paid for a title since a day. Who has paid before his payment is read here owes no fine, and others leave it out. He may have paid
  * less in time.
  */
-function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
+export function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
   if (title.faturaId) return new Set();
   const sign = title.tipo === "pag" ? -1 : 1;
   const until = title.descontoDiaPercentual || title.descontoDiaValor ? lastDiscountDay(title) : "";

@@ -7,7 +7,6 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -19,7 +18,7 @@ import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { knownPeople, namesSomebody } from "./people.ts";
-import { fullyNamedIn, mayBeNamedIn } from "./names.ts";
+import { mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
@@ -104,26 +103,45 @@ export function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
   return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed };
 }
 
-/** What is open between the company and whom the line or the user names, the earliest due first. */
-export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
-  const { valor = 0, descricao = "", data = "" } = line;
-  // Sought by the names that the line may tell: very many may owe something.
-  const likely = pessoaId ? [] : mayBeNamedIn(descricao, knownPeople(context, [descricao]));
-  if (!pessoaId && !likely.length) return [];
-  const debtor = pessoaId ? { pessoaId } : { pessoaNome: likely };
+/** What is open with each of these people, the earliest due first. */
+export function accountsWith(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  people: { ids: string[] } | { names: string[] },
+) {
+  const { valor = 0, data = "" } = line;
+  const [debtor, buyer] =
+    "ids" in people
+      ? [{ pessoaId: people.ids }, { "pessoa.id": people.ids }]
+      : [{ pessoaNome: people.names }, { "pessoa.nome": people.names }];
   const debts = openInvoices(context, line, { tipo: valor > 0 ? "rec" : "pag", ...debtor });
-  const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": likely };
   const sales = (valor > 0 ? orders(context).list({ match: { situacao: "PENDENTE", ...buyer } }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
     .map((sale) => invoiceOfSale(sale, dayOf(data)));
-  const open = [...debts, ...sales].filter(({ owed }) => owed > 0);
-  const [named] = fullyNamedIn(
-    [descricao],
-    open.map(({ name = "" }) => name),
-  );
-  const all = open.filter(({ name = "" }) => pessoaId || !named!.length || named!.includes(name)).toSorted(byDue);
-  // Two people may have the same name.
-  return new Set(all.map(({ person, name }) => person || name)).size > 1 ? [] : all;
+  return byPerson([...debts, ...sales]);
+}
+
+/** Two people may have the same name. */
+const byPerson = (open: readonly Invoice[]): Invoice[][] => [
+  ...Map.groupBy(
+    open.filter(({ owed }) => owed > 0).toSorted(byDue),
+    (one) => one.person || one.name || idOf(one),
+  ).values(),
+];
+
+/** What is open with each of whom the line may name, or with whom the user does. */
+export function accountsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[][] {
+  if (pessoaId) return accountsWith(context, line, { ids: [pessoaId] });
+  // Sought by the names that the line may tell: very many may owe something.
+  const { descricao = "" } = line;
+  const names = mayBeNamedIn(descricao, knownPeople(context, [descricao]));
+  return names.length ? accountsWith(context, line, { names }) : [];
+}
+
+/** That of the only one whom it names. */
+export function invoicesOf(...asked: Parameters<typeof accountsOf>): Invoice[] {
+  const [own = [], ...others] = accountsOf(...asked);
+  return others.length ? [] : own;
 }
 
 /** What goods that went back have taken off a debt. */
@@ -188,20 +206,31 @@ export function lateBills(context: Context, line: ExtratoLancamentoJson, named: 
   );
 }
 
-/** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */
-export function salesOf(context: Context, { valor = 0, data }: ExtratoLancamentoJson): PedidoJson[] {
-  if (valor <= 0) return [];
-  const waiting = (match: Query<PedidoJson>["match"]) =>
-    orders(context).list({ match: { situacao: "PENDENTE", ...match }, limit: 100 });
-  // Months of contracts that bear a fine by now, though they were paid in time, or late without it.
-  const late = waiting({ tipo: CONTRACT, valorTotal: valor }).filter(
-    (one) => openCharges(one) && owedCents(one) - openCharges(one) === toCents(valor),
+/** Who buys on credit pays so many days later at most. */
+const CREDIT_DAYS = 45;
+
+/** What is open with each customer and was sold or is due about the line's day: of a long work the rest since its last payment. */
+export function accountsAround(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
+  const { data = "", valor = 0 } = line;
+  const isNear = (moment?: string) => moment && Math.abs(dayNumber(moment) - dayNumber(data)) <= NEAR.title;
+  const waiting = (query: Query<PedidoJson>) =>
+    orders(context).list({ ...query, match: { situacao: "PENDENTE", ...query.match }, limit: MOST_SALES });
+  const lately = {
+    conditions: around([data], CREDIT_DAYS, NEAR.title),
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
+  };
+  const found = [...waiting({ match: { divida: valor } }), ...waiting(lately)];
+  const sales = [...new Map(found.map((sale) => [sale.id, sale])).values()]
+    .filter(
+      ({ tipo, contract, createdAt, pagamentos }) =>
+        !documentType(tipo).isOffer && [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(isNear),
+    )
+    .map((sale) => invoiceOfSale(sale, dayOf(data)));
+  const debts = openInvoices(context, line, { tipo: "rec" }, [NEAR.title, CREDIT_DAYS]).filter(({ title }) =>
+    [title!.createdAt, title!.vencimento].some(isNear),
   );
-  return [...waiting({ divida: valor }), ...late].filter(
-    ({ tipo, contract, createdAt, pagamentos }) =>
-      !documentType(tipo).isOffer &&
-      [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(
-        (since) => since && Math.abs(dayNumber(since) - dayNumber(data)) <= NEAR.title,
-      ),
-  );
+  return byPerson([...debts, ...sales]);
 }
+
+/** So many open sales are looked through. */
+const MOST_SALES = 300;

@@ -90,17 +90,6 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
 }
 
 /**
- * Everybody whom the text may name, though it names others with more words; or the only one of whom it has the first word, and no other name
- * behind it.
- */
-export function mayBeNamedIn(text: string, people: readonly string[]): string[] {
-  const named = namedIn([text], people)[0]!.map(({ person }) => person);
-  if (named.length) return named;
-  const alone = people.filter((person) => isNamedIn(text, person) && !isOtherIn(text, person));
-  return alone.length === 1 ? alone : [];
-}
-
-/**
  * For each text the people whom it names fully. Many names begin alike, such as those of all condominiums: then whom it names with the most words.
  */
 export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>): string[][] =>
@@ -109,9 +98,18 @@ export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>)
     return named.flatMap(({ person, told }) => (told === most ? person : []));
   });
 
+/** Those; or all of whom the text has the first word, and no other name behind it. */
+export function mayBeNamedIn(text: string, people: readonly string[]): string[] {
+  const [named] = fullyNamedIn([text], people);
+  return named!.length ? named! : people.filter((person) => isNamedIn(text, person) && !isOtherIn(text, person));
+}
+
 /** As banks call themselves, the ways of money, and what they invest. */
 const BANKS_WORDS =
   /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|\d.*)$/;
+
+/** Whether the text tells only how money has come, and not from whom. */
+export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => BANKS_WORDS.test(word));
 
 /** Whether two texts tell the same name, be it known here or not. */
 export function isSameNameIn(one: string, other: string): boolean {

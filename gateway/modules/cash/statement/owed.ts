@@ -4,13 +4,12 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, type Cents } from "../../../../src/core/money/money.ts";
-import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -19,22 +18,18 @@ import {
   inFull,
   type Invoice,
   invoiceOf,
-  invoiceOfSale,
   invoicesOf,
   lateBills,
-  openInvoices,
   owedIn,
   owedOf,
-  paidInFull,
-  salesOf,
   withoutFine,
 } from "./invoices.ts";
-import { letterFor, matchWithRest, payTogether, payWhole, receiveFor } from "./paying.ts";
+import { letterFor, matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { isFamilyNamedIn, isNamedIn, sendersAmong } from "./names.ts";
+import { isFamilyNamedIn, sendersAmong } from "./names.ts";
 import { knownPeople, namesSomebody, ofSender } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
-import { NEAR, WIDE } from "./reach.ts";
+import { WIDE } from "./reach.ts";
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
   question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)}).`,
@@ -217,31 +212,11 @@ export const otherAmount: Recogniser = (asked) => {
   };
 };
 
-/** An instalment that was paid whole, though goods of it went back, while the next one is of that amount. */
-export const wholeInstalment: Recogniser = (asked) => {
-  const { context, line, isIncome, invoices, paid } = asked;
-  if (!invoices.some(({ owed }) => owed === paid) || !paidInFull(context, line, invoices)) return undefined;
-  return isIncome ? otherAmount(asked) : billWithReturned(asked);
-};
-
-/** A debt or sale that waits for just this amount, of somebody for whom the line's sender may pay. */
+/** A debt of just this amount, of somebody for whom the line's sender may pay. */
 const owedBy =
   (isWhose: (asked: Asked, name?: string) => boolean): Recogniser =>
-  (asked) => {
-    const { context, line } = asked;
-    const theirs = asked.due.filter(({ person }) => isWhose(asked, person));
-    const sales = salesOf(context, line).filter(({ pessoa }) => isWhose(asked, pessoa?.nome));
-    return [
-      ...theirs.map(({ proposal }) => paysTitle(asked, proposal)),
-      ...sales.map((sale) => ({
-        question:
-          `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}` +
-          `${without(asked, invoiceOfSale(sale, dayOf(line.data!)).owed - asked.paid)}.`,
-        about: [sale.id],
-        agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
-      })),
-    ];
-  };
+  (asked) =>
+    asked.due.filter(({ person }) => isWhose(asked, person)).map(({ proposal }) => paysTitle(asked, proposal));
 
 /** One in the sender's family: that is likelier than a part of what he owes himself. */
 export const familysDebt = owedBy(({ sender }, name) => isFamilyNamedIn(sender, name));
@@ -252,43 +227,3 @@ export const strangersDebt: Recogniser = (asked) =>
 
 /** Whosever it is: friends pay for each other. */
 export const anybodysDebt = owedBy(() => true);
-
-/** Of more people than these a common name tells nothing. */
-const MOST_RELATIVES = 5;
-
-/** Who else in the sender's family is known here. */
-function relativesOf({ context, sender }: Asked): string[] {
-  const relatives = knownPeople(context, [sender]).filter(
-    (name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name),
-  );
-  return relatives.length > MOST_RELATIVES ? [] : relatives;
-}
-
-/** A part of what one of the sender's family has ordered, such as a wedding: parents pay it in several steps. */
-export const familysPart: Recogniser = (asked) => {
-  const { context, line, isIncome, invoices, paid } = asked;
-  const relatives = isIncome && !invoices.length ? relativesOf(asked) : [];
-  return relatives
-    .flatMap((descricao) => invoicesOf(context, { ...line, descricao }))
-    .filter(({ sale, owed }) => sale && owed > paid)
-    .map((own) => ({
-      question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
-      about: [idOf(own)],
-      agree: () => payTogether(context, line, [own]),
-    }));
-};
-
-/** Several debts of one of the sender's family, or of both, that come to this amount. */
-export const familysSum: Recogniser = (asked) => {
-  const { context, line, isIncome, invoices, paid } = asked;
-  const relatives = isIncome ? relativesOf(asked) : [];
-  if (!relatives.length) return undefined;
-  const own = new Set(invoices.map(idOf));
-  const due = openInvoices(context, line, { tipo: "rec", pessoaNome: relatives }, [WIDE.title, NEAR.title]).filter(
-    (one) => !own.has(idOf(one)),
-  );
-  const whole = [...Map.groupBy(due, ({ name }) => name).values()]
-    .map((theirs) => comingTo(paid, [...theirs, ...invoices], owedOf) ?? [])
-    .find((found) => found.length > 1);
-  return whole && paysAll(asked, whole);
-};

@@ -5,6 +5,7 @@ import { besideAdvance, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
+import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
 import {
@@ -12,75 +13,111 @@ import {
   billWithInterest,
   billWithReturned,
   familysDebt,
-  familysPart,
-  familysSum,
   lessOtherWay,
   otherAmount,
   ownSum,
   ownTitle,
   strangersDebt,
-  wholeInstalment,
 } from "./owed.ts";
 import { ofCards, ofOtherMachine } from "./payouts.ts";
 import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
-const likely: readonly Recogniser[] = [
-  // Booked already, with just this amount.
-  typedAlready,
-  inSum,
-  takenBack,
-  // What the bank's own words say.
-  inVain,
-  invested,
-  cashOfDrawer,
-  cashOfSafe,
-  ofBatch,
-  ownCardsBill,
-  // Owed, with just this amount, by whom the line names.
-  wholeInstalment,
-  ownTitle,
-  ownSum,
-  billWithReturned,
-  billWithInterest,
-  // Less a fee, or together with something else.
-  waitingForLine,
-  ofBoletos,
-  ofCards,
-  ofPix,
-  ofOtherMachine,
-  lessOtherWay,
-  // Gone or come before, or only moved.
-  thereAndBack,
-  keptInPart,
-  ofLetter,
-  theOtherWay,
-  betweenAccounts,
-  withNamedAccount,
-  // Somebody else's, with just this amount.
-  bookedForOther,
-  familysDebt,
-  familysSum,
-  billInParts,
-  wageOfOne,
-  billsTogether,
-  plannedBill,
-  // A part of what is owed, or more.
-  withAdvance,
-  otherAmount,
-  besideAdvance,
-  // Anybody's, if the line names nobody who is known.
-  strangersDebt,
-];
+interface Ranked {
+  likely: readonly Recogniser[];
+  /** What it hardly is, unless nothing likelier is known. */
+  hardly: readonly Recogniser[];
+}
 
-/** What it hardly is, unless nothing likelier is known. */
-const hardly: readonly Recogniser[] = [paidTwice, paidAhead, anybodysDebt, familysPart, ofBroughtDebts];
+const incoming: Ranked = {
+  likely: [
+    // Booked already, with just this amount.
+    typedAlready,
+    inSum,
+    takenBack,
+    // What the bank's own words say.
+    inVain,
+    invested,
+    cashOfDrawer,
+    cashOfSafe,
+    owedBy("named", "exactly"),
+    // Less a fee, or together with something else.
+    waitingForLine,
+    ofBoletos,
+    ofCards,
+    ofPix,
+    ofOtherMachine,
+    lessOtherWay,
+    // Gone before, or only moved.
+    thereAndBack,
+    keptInPart,
+    theOtherWay,
+    betweenAccounts,
+    withNamedAccount,
+    // Somebody else's.
+    bookedForOther,
+    owedBy("family", "exactly"),
+    withAdvance,
+    owedBy("named", "about"),
+    owedBy("cards", "about"),
+    besideAdvance,
+    owedBy("stranger", "exactly"),
+  ],
+  hardly: [paidTwice, paidAhead, owedBy("anybody", "exactly"), owedBy("family", "aPart"), ofBroughtDebts],
+};
+
+const outgoing: Ranked = {
+  likely: [
+    // Booked already, with just this amount.
+    typedAlready,
+    inSum,
+    takenBack,
+    // What the bank's own words say.
+    inVain,
+    invested,
+    cashOfDrawer,
+    cashOfSafe,
+    ofBatch,
+    ownCardsBill,
+    // Owed, with just this amount, by whom the line names.
+    ownTitle,
+    ownSum,
+    billWithReturned,
+    billWithInterest,
+    // Less a fee, or together with something else.
+    waitingForLine,
+    ofCards,
+    lessOtherWay,
+    // Come before, or only moved.
+    thereAndBack,
+    keptInPart,
+    ofLetter,
+    theOtherWay,
+    betweenAccounts,
+    withNamedAccount,
+    // Somebody else's, with just this amount.
+    bookedForOther,
+    familysDebt,
+    billInParts,
+    wageOfOne,
+    billsTogether,
+    plannedBill,
+    // A part of what is owed, or more.
+    withAdvance,
+    otherAmount,
+    besideAdvance,
+    // Anybody's, if the line names nobody who is known.
+    strangersDebt,
+  ],
+  hardly: [anybodysDebt],
+};
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: Partial<Said>): SameMoney[] {
   const asked = new Asked(context, line, said);
   const found: SameMoney[] = [];
+  const { likely, hardly } = asked.isIncome ? incoming : outgoing;
   for (const recognise of [...likely, ...hardly]) {
     if (found.length >= MOST || (found.length && hardly.includes(recognise))) break;
     const isTold = (id?: string) => id && found.some(({ about }) => about.includes(id));

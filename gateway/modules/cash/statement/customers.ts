@@ -1,0 +1,165 @@
+/**
+ * What customers pay by a bank line. All that is open with them is held against it: whom the line names comes before his family, and his family
+ * before strangers; just the line's amount before a part of what is owed, or more.
+ */
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { openStates } from "../../billing/shared/validity.ts";
+import { titles } from "../../titles/shared/titles.ts";
+import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { askedBy, proposalOf } from "./counterparts.ts";
+import { comingTo } from "./groups.ts";
+import {
+  accountsAround,
+  accountsOf,
+  accountsWith,
+  earliestOf,
+  idOf,
+  inFull,
+  type Invoice,
+  invoiceOf,
+  owedIn,
+  owedOf,
+  paidInFull,
+  withoutFine,
+} from "./invoices.ts";
+import { isFamilyNamedIn, isNamedIn, namesNobody } from "./names.ts";
+import { letterFor, payTogether } from "./paying.ts";
+import { owedByNamedCards } from "./payouts.ts";
+import { knownPeople, namesSomebody } from "./people.ts";
+
+/** What is open with one customer, the earliest due first. */
+type Account = readonly Invoice[];
+
+/** Of more people than these a common name tells nothing. */
+const MOST_RELATIVES = 5;
+
+/** Who else in the sender's family is known here. */
+function relativesOf({ context, sender }: Asked): string[] {
+  const relatives = knownPeople(context, [sender]).filter(
+    (name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name),
+  );
+  return relatives.length > MOST_RELATIVES ? [] : relatives;
+}
+
+/** Whose debts the money may pay. */
+const payers = {
+  /** Whom the line or the user names: all who share the first name, where it tells no more. */
+  named: ({ context, line, pessoaId }: Asked): readonly Account[] => accountsOf(context, line, pessoaId),
+  cards: ({ context, line, invoices }: Asked): readonly Account[] =>
+    invoices.length ? [] : [owedByNamedCards(context, line)],
+  /** Relatives, who may pay for themselves at once. */
+  family(asked: Asked): readonly Account[] {
+    const names = relativesOf(asked);
+    const theirs = names.length ? accountsWith(asked.context, asked.line, { names }) : [];
+    return [...theirs, ...(asked.invoices.length ? theirs.map((one) => [...one, ...asked.invoices]) : [])];
+  },
+  /** Friends pay for each other. */
+  anybody: ({ context, line }: Asked): readonly Account[] => accountsAround(context, line),
+  /** Whosever it is, if the line names nobody who is known. */
+  stranger: (asked: Asked): readonly Account[] =>
+    namesSomebody(asked.context, asked.sender) ? [] : payers.anybody(asked),
+  nameless: (asked: Asked): readonly Account[] => (namesNobody(asked.sender) ? payers.anybody(asked) : []),
+};
+
+/** One title that waits for just this money. */
+function paysTitle(asked: Asked, account: Account): SameMoney | undefined {
+  const { line, paid } = asked;
+  const title = account.find((one) => one.title && askedBy(one.title, dayOf(line.data!)).has(paid))?.title;
+  if (!title) return undefined;
+  const proposal = proposalOf(title);
+  return {
+    question: `${asked.money()} estão em aberto na ${proposal.descricao!.replace(/^C/, "c")} (vence em ${onDay(proposal.data)}).`,
+    about: [title.id],
+    agree: () => asked.match(proposal),
+  };
+}
+
+/** Sales and titles that come to it, as they are, without a discount, or without the fine and interest that many leave out. */
+function paysSum(asked: Asked, account: Account): SameMoney | undefined {
+  const ways = [account, account.map(inFull), account.map((one) => (one.sale ? withoutFine(one) : one))];
+  const fitting = ways.map((way) => comingTo(asked.paid, way, owedOf)).find((own) => own?.length);
+  if (!fitting) return undefined;
+  const isHis = fitting.every(({ name }) => name === fitting[0]!.name);
+  const whole = isHis ? earliestOf(fitting, account) : fitting;
+  const forgiven =
+    owedIn(account.filter((one) => whole.some((own) => own.sale && idOf(own) === idOf(one)))) -
+    owedIn(whole.filter(({ sale }) => sale));
+  const without = forgiven > 0 ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
+  return {
+    question: `${asked.money()} faltam em ${listed(whole.map((one) => (isHis ? one.label : labelOf(one))))}${isHis ? `, de ${whole[0]!.name || "cliente sem nome"}` : ""}${without}.`,
+    about: whole.map(idOf),
+    agree: () => payTogether(asked.context, asked.line, whole),
+  };
+}
+
+/** Just the line's money. An instalment of which goods went back is paid whole, and not the next one of that amount. */
+const exactly = (asked: Asked, account: Account): SameMoney | undefined =>
+  paidInFull(asked.context, asked.line, account) ? undefined : (paysTitle(asked, account) ?? paysSum(asked, account));
+
+/** These debts, those last that wait for a boleto: until its day, people pay it at their bank, and not by a transfer. */
+function boletosLast({ context, line }: Asked, account: Account): Account {
+  const contaId = account.flatMap(({ title }) => title?.id ?? []);
+  const slips = contaId.length ? context.records(BoletoSchema).list({ match: { contaId, situacao: openStates } }) : [];
+  const awaited = new Set(
+    slips.filter(({ vencimento }) => dayOf(vencimento!) >= dayOf(line.data!)).map((slip) => slip.contaId),
+  );
+  const isAwaited = ({ title }: Invoice) => awaited.has(title?.id);
+  return [...account.filter((one) => !isAwaited(one)), ...account.filter(isAwaited)];
+}
+
+/** Less than is open, or more. */
+function about(asked: Asked, account: Account): SameMoney | undefined {
+  const { context, line, paid } = asked;
+  const [first] = account;
+  if (!first) return undefined;
+  const open = openIn(asked, account);
+  const ids = account.map(idOf);
+  const more = paid - owedIn(account);
+  if (more <= 0) {
+    const inOrder = boletosLast(asked, account);
+    const aside = inOrder.every((one, place) => one === account[place]) ? "" : " fora dos boletos a vencer";
+    return {
+      question: `${open} ${asked.money()} pagam ${more ? `o que vence primeiro${aside}, e o resto continua em aberto` : "tudo"}.`,
+      about: ids,
+      agree: () => payTogether(context, line, inOrder),
+    };
+  }
+  const { person, title } = first;
+  if (!person || (title && isOperators(title)))
+    return {
+      question: `${open} Os outros ${asked.money(more)} são lançados como você descreveu.`,
+      about: ids,
+      agree: (said) => payTogether(context, line, account, said),
+    };
+  return {
+    question: `${open} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
+    about: ids,
+    agree() {
+      const letter = titles(context).get(letterFor(context, person, fromCents(more), "Pago a mais"));
+      payTogether(context, line, [...account, invoiceOf(letter, dayOf(line.data!))]);
+    },
+  };
+}
+
+/** A part of a sale, such as the deposit for a wedding. */
+function aPart(asked: Asked, account: Account): SameMoney | undefined {
+  const own = account.find(({ sale, owed }) => sale && owed > asked.paid);
+  return (
+    own && {
+      question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
+      about: [idOf(own)],
+      agree: () => payTogether(asked.context, asked.line, [own]),
+    }
+  );
+}
+
+const amounts = { exactly, about, aPart };
+
+/** What is open with some customers and may be paid by the line, if it brings so much of it. */
+export const owedBy =
+  (who: keyof typeof payers, amount: keyof typeof amounts): Recogniser =>
+  (asked) =>
+    asked.isIncome ? payers[who](asked).flatMap((account) => amounts[amount](asked, account) ?? []) : undefined;
