@@ -165,7 +165,8 @@ function soldByOffice(context: Context, { turnoId = "", operadorId }: Fechamento
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
-  const cents = toCents(diferenca);
+  const slips = toCents(apuracoes?.find(({ modalidade }) => modalidade === "DUPLICATA")?.diferenca);
+  const cents = toCents(diferenca) + (slips < 0 ? Math.min(-slips, soldByOffice(context, closing)) : 0);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
     [cashInOtherKinds(closing), (text) => `faltam ${text} em dinheiro, informados em outra forma`],
@@ -175,7 +176,6 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   if (!said.length) return;
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
-  if (isOwed && -cents === soldByOffice(context, closing)) return;
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
   const others =
     cents < 0

@@ -44,6 +44,11 @@ it("nothing where the owner has sold on credit while a cashier had the shared ti
   shop.sell("lia", 9);
   expect((await shop.count("lia", 9)).diferenca).toBe(-881);
   expect(titles(shop)).toEqual([]);
+  // Nor do they hide what is missing.
+  shop.sell("ana", 881, "BOLETO");
+  shop.sell("lia", 60);
+  await shop.count("lia", 12, { deAntes: 0 });
+  expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 48,00"]);
 });
 
 it("cash that an accepted closing had left in the drawer", async () => {
