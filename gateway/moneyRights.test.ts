@@ -1530,6 +1530,9 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
   const vencimento = new Date(Date.now() - 10 * 86_400_000).toISOString();
   boss.records(ContasSchema).create({ ...owed, vencimento, valorAberto: 100, pessoaNome: "Vale", userName: "Odete" });
   boss.records(ContasSchema).update(id!, { ...boss.records(ContasSchema).get(id!), vencimento });
+  // Whoever reads the bank's file once a week doesn't know yet what came after the last one.
+  const later = new Date(Date.now() - 9 * 86_400_000).toISOString();
+  boss.records(ContasSchema).create({ ...owed, vencimento: later, valorAberto: 100, pessoaNome: "Vale" });
   tellLateOperators(boss);
   tellLateOperators(boss);
   const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("não chegaram"));

@@ -4,7 +4,7 @@
  */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -28,16 +28,19 @@ const TOLD = "gateway.LateOperators";
 export function tellLateOperators(context: Context): void {
   const { store, orgId } = context;
   const before = (days: number) => startOf(addDays(today(), -days));
-  const until = before(DAYS);
   const last = String(store.get(TOLD, orgId, "last")?.data.until ?? before(2 * DAYS));
   if (last > before(2 * DAYS)) return;
-  store.put(TOLD, orgId, { id: "last", data: { until } });
   const dueSince = (value: string, situacao: string) => ({
     match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao },
     conditions: [{ fieldName: "vencimento", operator: "GTE", value } as const],
   });
-  // Many companies never enter what operators have paid.
-  if (!titles(context).exists(dueSince(before(90), "QUITADO"))) return;
+  // Many companies never enter what operators have paid, and others once a week, from the bank's file.
+  const newest = { orderBy: [{ fieldName: "vencimento", direction: "DESC" } as const], limit: 1 };
+  const [paid] = titles(context).list({ ...dueSince(before(90), "QUITADO"), ...newest });
+  if (!paid) return;
+  const [until] = [before(DAYS), startOf(addDays(dayOf(paid.vencimento!), 1))].toSorted() as [string, string];
+  if (until <= last) return;
+  store.put(TOLD, orgId, { id: "last", data: { until } });
   const late = titles(context)
     .list(dueSince(last, "PENDENTE"))
     .filter((title) => title.vencimento! < until && isOperators(title));
