@@ -18,6 +18,7 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -102,6 +103,10 @@ export const itemsOf = (context: Context, { produtos = [] }: PedidoJson): Item[]
     });
   });
 
+/** What the name of the product doesn't say: goods of one area may differ in their sides. */
+const detailsOf = ({ line }: Item): string | undefined =>
+  [measuresText(line), line.obs, line.observacao].filter(Boolean).join(" · ") || undefined;
+
 const lineOf = (itemId = "") => itemId.split("/")[0]!;
 
 /** How much of an item has left with trucks. */
@@ -125,6 +130,7 @@ export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJso
     productId: item.productId,
     productName: item.name,
     unit: item.unit,
+    details: detailsOf(item),
     quantity: item.quantity,
     openQuantity: Math.max(0, exactQuantity(item.quantity - Math.max(servedOf(working, item.id), gone(item)))),
   }));
@@ -156,8 +162,8 @@ export function withDemands(
     }
     added.set(saleOrderItemId, exactQuantity(before + quantity));
     const place = demands.findIndex((demand) => demand.saleOrderItemId === saleOrderItemId);
-    const { saleOrderNumber, customerName, deliveryDate, orderDate } = item!;
-    const facts = { saleOrderId, saleOrderItemId, saleOrderNumber, customerName, deliveryDate, orderDate };
+    const { saleOrderNumber, customerName, deliveryDate, orderDate, details } = item!;
+    const facts = { saleOrderId, saleOrderItemId, saleOrderNumber, customerName, deliveryDate, orderDate, details };
     if (place < 0) demands.push({ ...facts, id: newId(), quantity, fulfilledQuantity: 0 });
     else demands[place] = { ...demands[place], ...facts, quantity: exactQuantity(demands[place].quantity! + quantity) };
   }
@@ -242,11 +248,14 @@ function storeDemands(context: Context, order: ProductionOrderJson, sale: Pedido
   const expectedDate = isOpen(order) ? expectedFor(order, demands) : order.expectedDate;
   storeProductionOrder(context, { ...order, demands, expectedDate }, { version: false });
   for (const demand of isOpen(order) ? demands : []) {
-    const former = order.demands?.find(({ id }) => id === demand.id)?.deliveryDate;
-    const [from, to] = [former, demand.deliveryDate].map((date) => date && dayOf(date));
+    const former = order.demands?.find(({ id }) => id === demand.id);
+    const [from, to] = [former?.deliveryDate, demand.deliveryDate].map((date) => date && dayOf(date));
     const open = openQuantity(demand);
-    if (from && to && from !== to && open > 0)
+    if (!former || open <= 0) continue;
+    if (from && to && from !== to)
       tell(context, order, open, `para ${dayText(to)}`, `${documentLabel(sale)}: era para ${dayText(from)}.`);
+    const [before, now] = [former, demand].map(({ details }) => details || "sem observação");
+    if (before !== now) tell(context, order, open, "de outro jeito", `${documentLabel(sale)}: ${now}. Era: ${before}.`);
   }
 }
 
@@ -265,16 +274,21 @@ export function followSale(context: Context, sale: PedidoJson): void {
         demand.saleOrderItemId,
       );
       const isSame = item?.productId === order.productId;
+      const details = isSame ? detailsOf(item!) : demand.details;
+      const wanted = isSame ? exactQuantity(item!.quantity - others) : 0;
+      // A sign of another size is another sign, and no larger part of the first one.
+      const isResized = isSame && details !== demand.details && measuresText(item!.line) !== "";
       const quantity = Math.max(
         demand.fulfilledQuantity ?? 0,
-        Math.min(demand.quantity ?? 0, isSame ? exactQuantity(item!.quantity - others) : 0),
+        isResized ? wanted : Math.min(demand.quantity ?? 0, wanted),
       );
       if (quantity <= 0) return [];
-      const facts = { customerName: sale.pessoa?.nome, deliveryDate: wantedFor(sale) };
+      const facts = { customerName: sale.pessoa?.nome, deliveryDate: wantedFor(sale), details };
       const isUnchanged =
         quantity === demand.quantity &&
         facts.customerName === demand.customerName &&
-        facts.deliveryDate === demand.deliveryDate;
+        facts.deliveryDate === demand.deliveryDate &&
+        details === demand.details;
       return [isUnchanged ? demand : { ...demand, ...facts, quantity }];
     });
     const isChanged =

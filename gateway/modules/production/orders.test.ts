@@ -14,6 +14,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import type {
@@ -220,6 +221,22 @@ it("is planned for the new day of the sale that it is made for, and says so", as
     "3 UN de Geleia para 12/01/2030",
     "3 UN de Geleia para 18/01/2030",
     "3 UN de Geleia para 25/01/2030",
+  ]);
+});
+
+it("says which sizes are wanted, and when they have changed", async () => {
+  const sale = sell("Ana", 2, 15);
+  const measured = (sides: Partial<PedidoProdutoJson>) =>
+    changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], ...sides }] }));
+  measured({ comprimento: 2, largura: 1, obs: "Fundo azul" });
+  await make({ productId: jam.id, plannedQuantity: 2 });
+  await step("demands", { demands: [demandOf(sale, 2)] });
+  expect(order.demands).toMatchObject([{ quantity: 2, details: "2 × 1 m · Fundo azul" }]);
+  measured({ comprimento: 3, quantidade: 3 });
+  expect((await read()).demands).toMatchObject([{ quantity: 3, details: "3 × 1 m · Fundo azul" }]);
+  const told = shop.records(NotificationSchema).list({ match: { actionUrl: `/ordens-producao?id=${order.id}` } });
+  expect(told.map(({ body }) => body)).toEqual([
+    `Pedido Nº ${sale.numero}: 3 × 1 m · Fundo azul. Era: 2 × 1 m · Fundo azul.`,
   ]);
 });
 
