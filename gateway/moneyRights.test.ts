@@ -1649,11 +1649,13 @@ it("what guests have had stays so when their bill is joined with a new one", asy
   expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
   const sources = [served, fresh].map(({ id }) => ({ orderId: id }));
   await post(lara, "/mesas/merge", { sources, targetNumber: 19 });
+  // Nor do those who came later pay it unseen.
+  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("1.378,00") }]);
   const line = orders(boss)
     .get(fresh.id!)
     .produtos!.find(({ produtoId }) => produtoId === "grinder")!;
   await post(lara, `/pedidos/${fresh.id}/produtos/${line.id}`, {}, "DELETE");
-  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("1.378,00") }]);
+  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("2.067,00") }]);
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {
@@ -1959,6 +1961,8 @@ it("goods are called and measured as the register has them, so that whoever load
   const cut = { produtoId: glass, comprimento: 3, largura: 2 };
   expect(await outcome(sell({ ...cut, quantidade: 0.1 }))).toMatch("dão 6 m², e a quantidade é 0,1");
   expect(await sell({ ...cut, quantidade: 6 })).toMatchObject({ valorTotal: 1920 });
+  // A hundred metres stand on no list for what is sold by the piece.
+  expect((await sell({ produtoId: "coffee", comprimento: 100 })).comprimento).toBeFalsy();
 });
 
 it("a voucher's company owes its money on its usual day, whatever day the till names", async () => {

@@ -788,18 +788,19 @@ it("what somebody without a name has taken along, and a later customer's cash pa
   // Also where the sale is called a repair.
   ids.push(await write({ tipo: "os" }, boss));
   await sell(leda);
+  const payments = [{ formaPagamentoId: "cash", valorPago: 689 }];
+  const planned = await write();
+  await post(boss, `/pedidos/${planned}/payments`, { payments, skipFinancialPostings: true });
   vi.useFakeTimers({ now: Date.now() + 6 * 86_400_000, toFake: ["Date"] });
   const [line] = boss.records(PedidoSchema).get(ids[0]!).produtos!;
   await post(shop.as("leda"), `/pedidos/${ids[0]}/produtos`, { product: { produtoId: "grinder", quantidade: 1 } });
   await post(shop.as("leda"), `/pedidos/${ids[0]}/produtos/${line!.id}`, {}, "DELETE");
-  for (const id of ids)
-    await post(shop.as("leda"), `/pedidos/${id}/payments`, {
-      payments: [{ formaPagamentoId: "cash", valorPago: 689 }],
-    });
+  for (const id of ids) await post(shop.as("leda"), `/pedidos/${id}/payments`, { payments });
+  await post(shop.as("leda"), `/pedidos/${planned}/effectuate`, {});
   const notices = inboxOf(boss, "loja.admin").filter(({ title }) => title!.startsWith("Leda"));
   vi.useRealTimers();
   expect(notices.map(({ title, read }) => [title, read])).toEqual([
-    ["Leda: R$ 1.378,00 em dinheiro, por vendas de dias anteriores hoje", true],
+    ["Leda: R$ 2.067,00 em dinheiro, por vendas de dias anteriores hoje", true],
   ]);
 });
 
@@ -1110,7 +1111,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   hire("Hugo");
   const forbid = allow("vendas.os.cria", "vendas.os.altera");
   vi.setSystemTime(start + 86_400_000);
-  const buy = (by: string) => sell(shop.as(by), { produtos: [{ produtoId: "grinder", quantidade: 6 }] });
+  const consumptionControl = { type: "table", number: 1 };
+  const buy = (by: string) =>
+    sell(shop.as(by), { produtos: [{ produtoId: "grinder", quantidade: 6 }], consumptionControl });
   for (let sale = 0; sale < 6; sale++) await buy("hugo");
   // Two that somebody has ordered one by one, as a pair.
   const composicao = [{ id: "1", tipo: "PRODUTO" as const, itemId: "grinder", quantidade: 2 }];
@@ -1141,10 +1144,14 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     .create({ tipo: "nfce", dataHoraEmissao, pessoa: { cpfCnpj: "52998224725" } });
   const sellLess = async () => {
     for (let sale = 0; sale < 8; sale++) {
-      const items = [{ produtoId: "grinder", quantidade: 1 }, ...produtos];
-      const order = { tipo: sale % 2 ? "os" : "ped", produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
+      const tipo = sale % 2 ? "os" : "ped";
+      const order = { tipo, produtos, diasGarantia: 1095, pessoa: { id: anybody.id }, consumptionControl };
       const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
+      // The goods of the next customer take their place, and a table's next guests get the same bill.
       await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
+      await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos`, { product: { ...produtos[0], id: "next" } });
+      await post(shop.as("gina"), "/pedidos/print", { ids: [pedido.id], modelo: "PedidoBobina" });
+      vi.setSystemTime(Date.now() + 40 * 60_000);
       const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
       await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { payments });
       boss.records(PedidoSchema).update(pedido.id!, { ...boss.records(PedidoSchema).get(pedido.id!), nfceId });
@@ -1157,6 +1164,16 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
   for (const by of ["gina", "gina", "gina", "hugo"])
     await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
+  // And who weighs less than others do.
+  const cheese = { nome: "Queijo", un: "KG", valorUnitario: 1, situacao: "ATIVO" as const };
+  boss.records(ProdutoSchema).create(cheese, "cheese");
+  for (const [by, kilos] of [
+    ["gina", 0.25],
+    ["hugo", 0.5],
+  ] as const)
+    await sell(shop.as(by), {
+      produtos: Array.from({ length: 20 }, (_, number) => ({ produtoId: "cheese", quantidade: kilos + number / 1000 })),
+    });
   const wordAfter = async (days: number) => {
     vi.setSystemTime(start + days * 86_400_000);
     const now = new Date().toISOString();
@@ -1165,17 +1182,24 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.134,95 \(\d+%\)/m);
+  expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.135,73 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.760,20 \(/m);
+  expect(body).toMatch(/^Peso médio de Queijo: Gina 0,259 kg, Hugo 0,51 kg$/m);
+  expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
     /^Vendas com mais de um ano de garantia .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)/m,
   );
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
-  // Beside a colleague who has hardly sold anything, nobody is conspicuous.
-  await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
-  await sellLess();
-  expect(await wordAfter(16)).toBeUndefined();
+  // Beside a colleague who has hardly sold anything, nobody is conspicuous, unless he was in the last four weeks.
+  for (const [days, isTold] of [
+    [16, true],
+    [50, false],
+  ] as const) {
+    await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
+    await sellLess();
+    expect(/^Cancelado .* em quatro semanas .*: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
+  }
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   forbid();

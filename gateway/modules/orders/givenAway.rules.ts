@@ -22,7 +22,7 @@ import {
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
-import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
+import { askedBy, emptiedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellInWeek, tellTakenBack } from "./shared/takenBack.ts";
 
 const worthOf = (lines: readonly Line[]): Cents =>
@@ -118,9 +118,9 @@ joinSales("givenAway", {
     const known = order.totalVisto;
     const seen = Math.max(mostSeen(before, user), toCents(known?.pediu));
     const isSame = askedBy(order) === askedBy(before);
-    const totalVisto = isSame
-      ? known
-      : { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
+    const less = { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
+    const saiu = emptiedBy({ ...order, totalVisto: less }, before, user);
+    const totalVisto = isSame ? known : { ...less, saiu };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
     if (before.situacao === "FECHADO" && isSold) tellNotes(context, order, before);

@@ -43,7 +43,8 @@ joinSales("lateCash", {
     // Within a day its drawer tells.
     const since = [new Date(Date.now() - LATE).toISOString(), startOf(today())].toSorted()[0]!;
     const cash = (order.pagamentos ?? []).filter(
-      (payment) => isCash(payment) && payment.userId === user.id && (payment.createdAt ?? "") > since,
+      (payment) =>
+        isCash(payment) && payment.userId === user.id && (payment.updatedAt ?? payment.createdAt ?? "") > since,
     );
     if (!cash.length) return;
     const late = soldLines(order).filter((line) => {

@@ -183,14 +183,15 @@ const typedParts = (context: Context, parts: readonly ItemComposicaoJson[] = [])
 
 /** What somebody has written beside the name that an item has in the register: behind it, and in the line's other texts. */
 function writtenIn(context: Context, line: SoldLine): { name: string; all: string } {
-  const { nome = "", produtoId = "", isService, color, size, obs, observacao, composicao } = line;
+  const { nome = "", produtoId = "", isService, color, size, obs, observacao, composicao, serial, batch } = line;
   const item = isService
     ? context.records(ServicoSchema).find(produtoId)
     : context.records(ProdutoSchema).find(productIdOf(line));
   const name = nome.replace(item?.nome ?? "", "").trim();
+  const units = [...(serial?.serialNumbers ?? []), batch?.batchNumber];
   return {
     name,
-    all: [name, ...typedParts(context, composicao), color, size, obs, observacao].filter(Boolean).join("; "),
+    all: [name, ...typedParts(context, composicao), color, size, obs, observacao, ...units].filter(Boolean).join("; "),
   };
 }
 

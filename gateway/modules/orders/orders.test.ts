@@ -211,8 +211,9 @@ it("counts equal items in one line, but leaves each weighed pack and each size i
     valorTotal: 81.39,
     produtos: [{ quantidade: 2 }, { quantidade: 0.227 }, {}, {}],
   });
+  ana.records(ProdutoSchema).create({ nome: "Vidro", un: "M2", valorUnitario: 320, situacao: "ATIVO" }, "vidro");
   for (const largura of [1, 2])
-    await add(id, `6${largura}`, { produtoId: "cafe", quantidade: largura, comprimento: 1, largura });
+    await add(id, `6${largura}`, { produtoId: "vidro", quantidade: largura, comprimento: 1, largura });
   settings({});
   expect((await read(id)).produtos!.slice(4)).toMatchObject([{ largura: 1 }, { largura: 2 }]);
 });

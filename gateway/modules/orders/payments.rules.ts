@@ -650,8 +650,11 @@ rule(PedidoService.method.effectuatePayments, ({ parentId = "", valor = 0 }, con
     for (const { id = "" } of waiting) demandUnbooked(context, SALE, id, order.pessoa?.id);
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
+    const { user } = context.caller;
+    // Whoever receives it need not have planned it.
+    const received = { situacao: "EFETIVADO", updatedAt, ...(user && { userId: user.id, userName: user.name }) };
     const pagamentos = order.pagamentos!.map((payment) =>
-      waiting.includes(payment) ? { ...fromToday(context, payment), situacao: "EFETIVADO", updatedAt } : payment,
+      waiting.includes(payment) ? { ...fromToday(context, payment), ...received } : payment,
     );
     return withEvent(
       context,

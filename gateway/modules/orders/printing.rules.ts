@@ -261,12 +261,18 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
     .join(" · ");
 }
 
-/** For this paper goods leave the store room, whatever becomes of the order: somebody else has seen what it asks for. */
-function noteSeen(context: Context, { id = "", situacao, tipo }: PedidoJson): void {
-  if (situacao !== "PENDENTE" || documentType(tipo).isOffer) return;
+/**
+ * Somebody else has seen what an open order asks for: the store room, which hands out its goods for this paper whatever becomes of it, or
+ * the guests of a table.
+ */
+function noteSeen(context: Context, { id = "", situacao, tipo, consumptionControl }: PedidoJson, purpose: Purpose) {
+  const isBill = purpose === "sale" && Boolean(consumptionControl?.number);
+  if (situacao !== "PENDENTE" || documentType(tipo).isOffer || !(isBill || purpose === "fetching")) return;
   const seen = (order: PedidoJson): PedidoJson => {
-    const { pediu = 0 } = order.totalVisto ?? {};
+    const { pediu = 0, conta } = order.totalVisto ?? {};
     const asked = fromCents(askedBy(order));
+    if (isBill)
+      return conta ? order : { ...order, totalVisto: { ...order.totalVisto, conta: new Date().toISOString() } };
     return asked > pediu ? { ...order, totalVisto: { ...order.totalVisto, pediu: asked } } : order;
   };
   changeOrder(context, id, seen, { right: null });
@@ -296,7 +302,7 @@ rule(
     const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
-      if (fetching) noteSeen(context, order);
+      if (purpose) noteSeen(context, order, purpose);
       const copia = purpose ? copyText(context, order, purpose) : "";
       return { ...printData(context, fetching ? keptOf(context, order) : order, parts, index), copia };
     });

@@ -8,7 +8,7 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 /** `what` has become of it since: "foi para outra mesa". */
 export function tellIfAsked(context: Context, order: PedidoJson, what: string, amount: Cents): void {
   const isPaid = order.situacao === "FECHADO";
-  if (!isPaid && !order.consumptionControl?.closingRequestedAt) return;
+  if (!isPaid && !order.totalVisto?.conta) return;
   tellTakenBack(context, {
     what: `${documentLabel(order)}: depois de ${isPaid ? "paga" : "pedida"}, a conta ${what}`,
     amount,

@@ -309,8 +309,11 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       throw invalid(
         `${paid.consumptionControl?.displayName || documentLabel(paid)} já recebeu um pagamento. Mescle as outras mesas nela, ou cancele o pagamento antes.`,
       );
-    for (const { id } of others) {
-      changeOrder(context, id!, (order) =>
+    for (const other of others) {
+      // Guests who sat there later may pay with it what these have had and paid.
+      if (target.createdAt! > (other.totalVisto?.conta ?? "9"))
+        tellIfAsked(context, other, "foi para outra mesa", toCents(other.divida));
+      changeOrder(context, other.id!, (order) =>
         withEvent(
           context,
           { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: target.id },
@@ -344,13 +347,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
           services.map((line) => ({ ...line, pedidoId: order.id })),
         ),
       ];
-      const closingRequestedAt = found.flatMap(({ consumptionControl: one }) => one?.closingRequestedAt || [])[0];
-      const consumptionControl = {
-        ...moved(context, order, targetNumber, at.sector),
-        guestsCount: guests,
-        // What guests of one of them have seen on their bill stays seen.
-        ...(closingRequestedAt && { closingRequestedAt }),
-      };
+      const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
       const whole = {
         ...order,

@@ -26,11 +26,11 @@ const isCooked = (context: Context, { id, producaoQuantidade }: SoldLine): boole
 
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
 function isServed(context: Context, order: PedidoJson, line: SoldLine = {}): boolean {
-  const { primeiraEntrega, consumptionControl } = order;
+  const { primeiraEntrega, totalVisto } = order;
   // What was brought, or is on the kitchen's paper, was cooked.
   if (primeiraEntrega || line.entregue || isCooked(context, line)) return true;
-  const entered = Date.parse(enteredAt(order, line.id));
-  return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - entered > NOTHING_SERVED;
+  const entered = enteredAt(order, line.id);
+  return entered < (totalVisto?.conta ?? "") || Date.now() - Date.parse(entered) > NOTHING_SERVED;
 }
 
 const FEE = "taxa de serviço";
@@ -118,16 +118,14 @@ joinSales("takenItems", {
     // Anybody can write that it will have been brought one day.
     const primeiraEntrega =
       before?.primeiraEntrega ?? order.primeiraEntrega ?? (brought && brought > now ? now : brought);
-    const [control, known] = [order, before].map((one) => one?.consumptionControl);
-    const closingRequestedAt = control?.closingRequestedAt ?? known?.closingRequestedAt;
+    const conta = order.totalVisto?.conta ?? (order.consumptionControl?.closingRequested ? now : undefined);
     const { less, fee } = tellTaken(context, order, before);
     const contado = fromCents(toCents(order.totalVisto?.contado) + less);
     const taxa = fromCents(toCents(order.totalVisto?.taxa) + fee);
     return {
       ...order,
       ...(primeiraEntrega && { primeiraEntrega }),
-      ...(control && closingRequestedAt && { consumptionControl: { ...control, closingRequestedAt } }),
-      ...((less || fee) && { totalVisto: { ...order.totalVisto, contado, taxa } }),
+      ...((less || fee || conta) && { totalVisto: { ...order.totalVisto, contado, taxa, conta } }),
     };
   },
 });

@@ -401,14 +401,19 @@ export function describedAs(context: Context, typed = "", registered = "", befor
   return isFree || typed === before || !own || (isSame && /^\(.*\)$/.test(own)) ? typed : `${registered} (${own})`;
 }
 
-/** Goods are cut by their measures: more may be charged than they come to, but not less. */
-function demandWholeArea({ nome, un, quantidade, pecas, comprimento, largura }: PedidoProdutoJson): void {
-  const area = multiply(multiply(comprimento, largura, 4), pecas || 1, 4);
-  if (un === "M2" && area > Number(quantidade ?? 0))
+/**
+ * Whoever picks the goods goes by their sides. Only what has its price by the square metre is cut to them: more may be charged than they
+ * come to, but not less.
+ */
+function sidesOf({ nome, un }: ProdutoJson, line: PedidoProdutoJson): PedidoProdutoJson {
+  const { quantidade, pecas, comprimento, largura } = line;
+  const area = un === "M2" ? multiply(multiply(comprimento, largura, 4), pecas || 1, 4) : 0;
+  if (area > Number(quantidade ?? 0))
     throw invalid(
       `As medidas de "${nome}" dão ${quantityText(area, 4)} m², e a quantidade é ${quantityText(quantidade, 4)}.`,
       "product.quantidade",
     );
+  return area ? { comprimento, largura, pecas } : { comprimento: undefined, largura: undefined, pecas: undefined };
 }
 
 /** The kitchen makes what a line says is in it: only kits can have more than their recipe, and its price with it. */
@@ -466,7 +471,6 @@ function registerLine(
       "product.produtoId",
     );
   }
-  demandWholeArea({ ...base, nome: product.nome, un: product.un });
   const valorPartes = partsBeyond(context, order, product, line);
   const [plain, partsBefore] = isSame
     ? [Number(stored.valorUnitarioOriginal ?? 0), Number(stored.valorPartes ?? 0)]
@@ -484,6 +488,8 @@ function registerLine(
   const days = daysOf(line, stored, isLent(line) ? undefined : (parentOf(context, product) ?? product));
   return {
     ...base,
+    ...sidesOf(product, base),
+    profundidade: undefined,
     // A variation says itself what it is one of.
     ...(line.variationProductId && !isSame && { produtoId: product.variation?.parentId || product.id }),
     recompraDias: days,

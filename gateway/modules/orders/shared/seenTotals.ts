@@ -25,7 +25,7 @@ export function mostSeen({ totalVisto = {}, ...order }: PedidoJson, user: string
 export const isOfOthers = ({ caller }: Context, { userId = "", totalVisto }: PedidoJson): boolean =>
   Boolean(totalVisto?.deOutro) || userId !== (caller.user?.id ?? "");
 
-const together = (parts: readonly PedidoJson[], member: "tirado" | "reducoes"): Record<string, number> => {
+const together = (parts: readonly PedidoJson[], member: "tirado" | "reducoes" | "saiu"): Record<string, number> => {
   const amounts: Record<string, number> = {};
   for (const { totalVisto } of parts)
     for (const [id, amount] of Object.entries(totalVisto?.[member] ?? {}))
@@ -57,10 +57,30 @@ export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: stri
   );
 }
 
+/**
+ * What each user has taken off until less was left than had gone, with this change by one of them: the next customer's goods make up for
+ * nothing.
+ */
+export function emptiedBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
+  const { saiu = {}, reducoes = {} } = order.totalVisto ?? {};
+  const change = askedBy(before) - askedBy(order);
+  const isEmptied = change > 0 && toCents(sum(Object.values(reducoes))) > askedBy(order);
+  return isEmptied ? { ...saiu, [userId]: sum([saiu[userId], fromCents(change)]) } : saiu;
+}
+
+/** What each user has taken off a sale before it was paid, also where the next customer's goods have come into it. */
+export function goneFrom({ totalVisto = {} }: PedidoJson): [userId: string, cents: Cents][] {
+  const { saiu = {}, reducoes = {} } = totalVisto;
+  const ids = new Set([...Object.keys(saiu), ...Object.keys(reducoes)]);
+  return [...ids].map((id) => [id, Math.max(toCents(saiu[id]), toCents(reducoes[id]))]);
+}
+
 /** For a document that takes the place of others: also what they have asked for together. */
 export const seenTogether = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
   pediu: fromCents(parts.reduce((total, part) => total + mostSeen(part, context.caller.user?.id ?? ""), 0)),
   reducoes: together(parts, "reducoes"),
   taxa: sum(parts.map(({ totalVisto }) => totalVisto?.taxa)),
+  saiu: together(parts, "saiu"),
+  conta: parts.flatMap(({ totalVisto }) => totalVisto?.conta ?? []).toSorted()[0],
   ...fromOthers(context, parts),
 });

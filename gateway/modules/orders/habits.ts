@@ -1,0 +1,114 @@
+/**
+ * What colleagues do honestly all day, though somebody may do it far more often than all others: each one's part of a whole, held
+ * against theirs. It happens by chance as well, so the reader gets the figures of all, and no verdict.
+ */
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+
+interface Habit {
+  what: string;
+  of: string;
+  /** So often in a week, and for so many percent of the whole, is no chance. */
+  times?: number;
+  percent?: number;
+}
+
+const habits = {
+  // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
+  offers: { what: "Ofertas e combos", of: "do recebido" },
+  // Within the limit, friends get them as easily as those who tip the colleague. Regulars get less.
+  typed: {
+    what: "Descontos digitados em vendas que não foram pagas em dinheiro",
+    of: "dessas vendas",
+    times: 3,
+    percent: 3,
+  },
+  left: { what: "Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado", of: "do recebido" },
+  // The same bill may have served two groups of guests.
+  late: { what: "Contas de mesa pagas em dinheiro meia hora depois de pedidas", of: "das contas em dinheiro" },
+  guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do recebido" },
+} satisfies Record<string, Habit>;
+
+interface Share {
+  name: string;
+  part: Cents;
+  whole: Cents;
+  times: number;
+}
+
+/** What each colleague has done of a habit. */
+type Shares = ReadonlyMap<string, Share>;
+type Week = Record<string, Share[]>;
+
+const joined = (all: readonly Share[] = []): Shares =>
+  new Map(
+    [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
+      const total = (member: "part" | "whole" | "times") => own.reduce((sum, one) => sum + one[member], 0);
+      return [name, { name, part: total("part"), whole: total("whole"), times: total("times") }];
+    }),
+  );
+
+/** So much more than colleagues is no accident. */
+const FAR_MORE = 3;
+const WORTH_A_LINE = 50_00;
+const FEW = 5;
+
+/** Beside those who have sold hardly anything, any part would be far more. */
+function compared(shares: Shares, { times = FEW, percent = 0 }: Omit<Habit, "what" | "of">, lately = shares): string {
+  const all = [...shares.values()];
+  const total = (member: "part" | "whole") => all.reduce((sum, one) => sum + one[member], 0);
+  const [parts, wholes] = [total("part"), total("whole")];
+  const isFarMore = ({ part, whole }: Share): boolean => {
+    const [othersPart, othersWhole] = [parts - part, wholes - whole];
+    return whole > 0 && FAR_MORE * othersWhole >= whole && part * othersWhole > FAR_MORE * othersPart * whole;
+  };
+  const isHabit = (own: Share) =>
+    Number(lately.get(own.name)?.part) >= WORTH_A_LINE && own.times >= times && 100 * own.part >= percent * own.whole;
+  if (!all.some((own) => isHabit(own) && isFarMore(own))) return "";
+  const names = all
+    .filter(({ whole }) => whole > 0)
+    .toSorted((a, b) => b.part / b.whole - a.part / a.whole)
+    .map(
+      ({ name, part, whole }) => `${name} ${formataDinheiro(fromCents(part))} (${Math.round((100 * part) / whole)}%)`,
+    );
+  return someOf(names);
+}
+
+const KNOWN = "gateway.Habits";
+const WEEKS = 4;
+/** What is dear is sold seldom: so often in four weeks is no chance either. */
+const OFTEN = 8;
+
+export class Habits {
+  private readonly week: Week = {};
+
+  add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
+    const part = Math.max(0, more);
+    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, whole, times: part ? 1 : 0 });
+  }
+
+  /** What is conspicuous in this week, or in the last four. */
+  lines({ store, orgId }: Context): string[] {
+    const day = today();
+    const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
+    const before = known.filter(([last]) => last > addDays(day, -7 * WEEKS) && last < day);
+    const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, [...joined(all).values()]]));
+    store.put(KNOWN, orgId, {
+      id: "weeks",
+      data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
+    });
+    return Object.entries<Habit>(habits).flatMap(([key, { what, of, ...limits }]) => {
+      const lately = joined(now[key]);
+      const names = compared(lately, limits);
+      if (names) return `${what} (% ${of}): ${names}`;
+      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
+      const ofAll = compared(all, { ...limits, times: OFTEN }, lately);
+      return ofAll ? `${what} em quatro semanas (% ${of}): ${ofAll}` : [];
+    });
+  }
+}
