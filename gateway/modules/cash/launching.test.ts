@@ -870,3 +870,18 @@ it("a rent that has risen is rent, also what the bill did not know of", async ()
   const moved = ana.records(MovimentoCaixaSchema).list({ match: { planoContaId: rent.id } });
   expect(moved.map(({ valor }) => valor)).toContain(-114.6);
 });
+
+it("boletos that were paid on their day bear no fine, though the bank credits them on the next one", async () => {
+  const late = { tipoPagamento: "BOLETO", vencimento: startOf(ago(2)), multaPercentual: 2, jurosMesPercentual: 1 };
+  const alone = makeBank();
+  const one = owe("rec", "Cantina Bela", 615.6, late);
+  await alone.says([1, 615.6, "LIQUIDACAO COBRANCA 1 TIT"]);
+  const [proposal] = await alone.suggests();
+  await alone.call("conciliar", { itens: [{ lancamentoId: proposal!.lancamentoId, contaId: proposal!.contaId }] });
+  expect(isPaid(one)).toBe(true);
+  const bank = makeBank();
+  const both = [owe("rec", "Pousada Clara", 874.44, late), owe("rec", "Hotel Norte", 390.11, late)];
+  await bank.says([1, 1264.55, "LIQUIDACAO COBRANCA 2 TIT"]);
+  expect(await launched(bank, 1264.55)).toMatch(/1.264,55 faltam em .*Pousada Clara/);
+  expect([await launched(bank, 1264.55, "SIM"), ...both.map(isPaid)]).toEqual(["done", true, true]);
+});

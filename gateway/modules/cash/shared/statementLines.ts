@@ -1,6 +1,9 @@
 /** Lines of bank statements, and the movements for which they stand. */
 import { ExtratoLancamentoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
@@ -19,6 +22,15 @@ export const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(to
 /** Whether the bank says that the money came by boletos. */
 export const isCollected = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
   /\bcobr?\b|cobran[cç]a|boleto/i.test(descricao);
+
+/** When the money of a line was paid, which decides on fine and interest: banks credit a boleto on the next business day. */
+export function paidOn(line: ExtratoLancamentoJson): Day {
+  let day = dayOf(line.data!);
+  if (!isCollected(line) || line.valor! < 0) return day;
+  do day = addDays(day, -1);
+  while (!isBusinessDay(day));
+  return day;
+}
 
 /** The movements of a line, or of what it is matched with. */
 export const movementsOfLine = ({

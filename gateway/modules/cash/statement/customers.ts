@@ -9,6 +9,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { paidOn } from "../shared/statementLines.ts";
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -67,7 +68,7 @@ const payers = {
 /** One title that waits for just this money. */
 function paysTitle(asked: Asked, account: Account): SameMoney | undefined {
   const { line, paid } = asked;
-  const title = account.find((one) => one.title && askedBy(one.title, dayOf(line.data!)).has(paid))?.title;
+  const title = account.find((one) => one.title && askedBy(one.title, paidOn(line)).has(paid))?.title;
   if (!title) return undefined;
   const proposal = proposalOf(title);
   return {

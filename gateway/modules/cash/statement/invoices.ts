@@ -17,6 +17,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { paidOn } from "../shared/statementLines.ts";
 import { knownPeople, namesSomebody } from "./people.ts";
 import { mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
@@ -50,18 +51,18 @@ const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare
  */
 export const openInvoices = (
   context: Context,
-  { caixaId, data = "" }: ExtratoLancamentoJson,
+  line: ExtratoLancamentoJson,
   match: Query<ContasJson>["match"],
   due?: readonly [before: number, after: number],
   conditions: readonly FilterConditionJson[] = [ownDebt],
 ): Invoice[] =>
   titles(context)
     .list({
-      match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
-      conditions: [...conditions, ...(due ? around([data], ...due, "vencimento") : [])],
+      match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, line.caixaId).tipoMoeda) },
+      conditions: [...conditions, ...(due ? around([line.data!], ...due, "vencimento") : [])],
     })
     .filter(({ faturaId }) => !faturaId)
-    .map((title) => invoiceOf(title, dayOf(data)))
+    .map((title) => invoiceOf(title, paidOn(line)))
     .toSorted(byDue);
 
 /** Who pays early may leave his discount where it is. */
@@ -109,7 +110,7 @@ export function accountsWith(
   line: ExtratoLancamentoJson,
   people: { ids: string[] } | { names: string[] },
 ) {
-  const { valor = 0, data = "" } = line;
+  const { valor = 0 } = line;
   const [debtor, buyer] =
     "ids" in people
       ? [{ pessoaId: people.ids }, { "pessoa.id": people.ids }]
@@ -117,7 +118,7 @@ export function accountsWith(
   const debts = openInvoices(context, line, { tipo: valor > 0 ? "rec" : "pag", ...debtor });
   const sales = (valor > 0 ? orders(context).list({ match: { situacao: "PENDENTE", ...buyer } }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
-    .map((sale) => invoiceOfSale(sale, dayOf(data)));
+    .map((sale) => invoiceOfSale(sale, paidOn(line)));
   return byPerson([...debts, ...sales]);
 }
 
@@ -225,7 +226,7 @@ export function accountsAround(context: Context, line: ExtratoLancamentoJson): I
       ({ tipo, contract, createdAt, pagamentos }) =>
         !documentType(tipo).isOffer && [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(isNear),
     )
-    .map((sale) => invoiceOfSale(sale, dayOf(data)));
+    .map((sale) => invoiceOfSale(sale, paidOn(line)));
   const debts = openInvoices(context, line, { tipo: "rec" }, [NEAR.title, CREDIT_DAYS]).filter(({ title }) =>
     [title!.createdAt, title!.vencimento].some(isNear),
   );

@@ -14,7 +14,7 @@ import { bookPayment, cancelPayment, methodOf, titles } from "../../titles/share
 import { accountOf } from "../shared/accounts.ts";
 import { FEE, isStanding, reverseMovement } from "../shared/movements.ts";
 import { trustBank, turnsOfPix } from "../shared/shownByBank.ts";
-import { lines, linesOf, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
+import { lines, linesOf, movementsOfLine, paidOn, withoutLines } from "../shared/statementLines.ts";
 import { mayStand } from "./counterparts.ts";
 import { takeBackFormer } from "./takingBack.ts";
 
@@ -172,10 +172,10 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   }
   // Ignore the card method: the money has arrived, so that no acquirer owes it.
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
-  const { discount, open } = debtOn(titles(context).get(contaId), dayOf(line.data!));
+  const { discount, open, total } = debtOn(titles(context).get(contaId), paidOn(line));
   const { payment } = bookPayment(context, contaId, {
     // Who pays early may leave his discount where it is.
-    isWhole: discount > 0 && Math.abs(amount) === open,
+    isWhole: Math.abs(amount) === total || (discount > 0 && Math.abs(amount) === open),
     id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
     situacao: "EFETIVADO",
     valor: fromCents(Math.abs(amount)),

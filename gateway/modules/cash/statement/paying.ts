@@ -5,7 +5,6 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
@@ -18,6 +17,7 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
 import { findMovement } from "../shared/movements.ts";
+import { paidOn } from "../shared/statementLines.ts";
 import { owedIn, type Invoice } from "./invoices.ts";
 import { launch, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
@@ -87,7 +87,7 @@ function payInvoices(
       caixaId,
       tipoPagamento: "TRANSFERENCIA BANCARIA",
       dataHora,
-      isWhole: isWhole || toCents(valor) > toPay(title!, dayOf(dataHora!)),
+      isWhole: isWhole || toCents(valor) >= toPay(title!, paidOn(line)),
     });
     return payment.movimentoCaixaId!;
   });
