@@ -43,6 +43,8 @@ function* lackingDemands(context: Context, { id, quantidadeEstoqueTotal = 0 }: P
     match: { produtoId: id, origem: "VENDA" },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 30 * DAY).toISOString() }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    // Some sell for months without reporting what they make.
+    limit: 50,
   });
   for (const { origemId = "" } of sold) {
     if (lacking <= 0) return;
