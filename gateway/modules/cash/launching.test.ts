@@ -5,6 +5,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -840,6 +841,27 @@ it("a card sale that was typed as that of the other machine is found in the payo
   expect(await launched(bank, 1136.2)).toMatch(/691,60 em aberto.*444,60 parecem ser.*Ventania/);
   expect([await launched(bank, 1136.2, "SIM"), isPaid(right), isPaid(wrong)]).toEqual(["done", true, true]);
   expect(bank.balance()).toBe(1136_20);
+});
+
+it("a Pix that was typed as a card sale is no new money, and the card company pays all others", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(29)) };
+  const sales = [27.58, 37.43, 8.86].map((valor) => {
+    const id = owe("rec", "Piranema Card", valor, { ...sold, valorVendido: Math.round(valor / 0.985) });
+    dateBack(ana, id, startOf(ago(30)));
+    return id;
+  });
+  const apuracoes = [
+    { modalidade: "PIX", diferenca: 28 },
+    { modalidade: sold.tipoPagamento, diferenca: -28 },
+  ];
+  ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(30)), apuracoes });
+  await bank.says([30, 28, "PIX RECEBIDO NAIR BORGES"], [29, 46.29, "PIRANEMA CARD"]);
+  expect(await launched(bank, 46.29)).toMatch(/46,29 em aberto em 2 contas/);
+  expect(await launched(bank, 46.29, "SIM")).toBe("done");
+  expect(await launched(bank, 28)).toMatch(/28,00 são o preço/);
+  expect([await launched(bank, 28, "SIM"), ...sales.map(isPaid)]).toEqual(["done", true, true, true]);
+  expect(bank.balance()).toBe(74_29);
 });
 
 it("taxes that were entered one by one and paid at once are paid", async () => {

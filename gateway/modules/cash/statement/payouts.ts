@@ -3,6 +3,7 @@
  * keep for themselves. To the cent it may be those of any days; if a fee has to explain the rest, it is what was expected about the line's day.
  */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
@@ -15,6 +16,8 @@ import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { unexplained } from "../shared/counted.ts";
+import { closings } from "../shared/drawer.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, usuallyFor, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -211,6 +214,25 @@ function likeliest(
     .toSorted(([one], [other]) => one.map((part, place) => part - other[place]!).find(Boolean) ?? 0)[0]?.[1];
 }
 
+/** Whether a till's count of that day has found so much more Pix, and as much less of a card. */
+const isCountedAsPix = (context: Context, { tipoPagamento = "", createdAt = "" }: ContasJson, cents: Cents): boolean =>
+  closings(context)
+    .list({ conditions: around([createdAt], 0, 1, "dataHoraFinal") })
+    .some((closing) => unexplained(closing, "PIX") >= cents && unexplained(closing, tipoPagamento) <= -cents);
+
+/** All sales of some days but one that was Pix, to the cent. */
+function allButPix(context: Context, come: Cents, possible: readonly Sales[]): Payout | undefined {
+  const near = possible.filter(({ apart }) => apart <= NEAR_DAYS).toSorted((one, other) => one.apart - other.apart);
+  for (const { sales, apart } of near) {
+    const missing = owedIn(sales) - come;
+    const typed = sales.find(
+      ({ owed, title }) => owed === missing && isCountedAsPix(context, title!, toCents(title!.valorVendido)),
+    );
+    if (typed) return { sales: sales.filter((one) => one !== typed), apart, bills: [], refunds: [], kept: 0 };
+  }
+  return undefined;
+}
+
 /** Other lines of the day that pay the same sales: one for each brand, or for each machine. */
 function besides(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): ExtratoLancamentoJson[] {
   const idsOf = (some: readonly Invoice[]) => some.map(idOf).join();
@@ -264,6 +286,8 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
   const possible = [...expected, ...early.map(({ sales, apart }) => ({ sales, apart: apart + 1 }))];
   const alone = likeliest(come, possible, bills, refunds);
+  const butPix = alone && isExact(alone) ? undefined : allButPix(context, come, possible);
+  if (butPix) return butPix;
   const others = alone && isExact(alone) ? [] : besides(context, line, open);
   const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
   const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
@@ -365,4 +389,20 @@ export const ofOtherMachine: Recogniser = (asked) => {
       };
     })
     .slice(0, 1);
+};
+
+/** A sale that was typed as paid by card, though the till's count and the bank have it as Pix. */
+export const typedAsCard: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  if (!isIncome || !SENT.test(wordsOf(line))) return undefined;
+  const sale = openByCards(context, line, AT_ANY_TIME, around([line.data!], 1)).find(
+    ({ title }) => toCents(title!.valorVendido) === paid && isCountedAsPix(context, title!, paid),
+  );
+  return (
+    sale && {
+      question: `${asked.money()} são o preço de ${sale.title!.descricao}, que o fechamento de caixa tem como Pix.`,
+      about: [idOf(sale)],
+      agree: () => pay(asked, [sale]),
+    }
+  );
 };

@@ -19,7 +19,7 @@ import {
   ownTitle,
   strangersDebt,
 } from "./owed.ts";
-import { ofCards, ofOtherMachine } from "./payouts.ts";
+import { ofCards, ofOtherMachine, typedAsCard } from "./payouts.ts";
 import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -48,6 +48,7 @@ const incoming: Ranked = {
     ofCards,
     ofPix,
     ofOtherMachine,
+    typedAsCard,
     lessOtherWay,
     // Gone before, or only moved.
     thereAndBack,
