@@ -81,11 +81,13 @@ it("too much cash, of which just so much was paid with the safe's", async () => 
   expect(inboxOf(ana, ana.user.id!).map(({ body }) => body)).toEqual([expect.stringContaining("É o valor de")]);
 });
 
-it("what only the bank can know, such as transfers", async () => {
+it("what only the bank can know, such as transfers, and the shop's own vouchers", async () => {
   const shop = makeShop("transfers");
   shop.sell("lia", 689, "TRANSFERENCIA BANCARIA");
+  shop.sell("lia", 100, "VALE PRESENTE");
   expect(closingNotes(await shop.count("lia", 0)).map(plain)).toEqual([
     "R$ 689,00 em Transferência bancária, que ninguém contou. Confira no extrato.",
+    "R$ 100,00 em Vale-presente, que ninguém contou. Confira os vales.",
   ]);
 });
 

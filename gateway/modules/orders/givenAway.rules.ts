@@ -19,6 +19,7 @@ import {
   offLines,
   offPrices,
 } from "./offPrices.ts";
+import { listedAt } from "./printing.rules.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
@@ -65,8 +66,8 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   const [left, whole] = [rest, worthOf(linesOf(order))];
   for (const [id, own] of lines) if (id !== order.userId) give(id, proportion(left, worthOf(own), whole));
   give(order.userId, rest);
-  // A customer hears by phone what his repair costs, and has it done in part or not at all.
-  const isRepair = order.tipo === "os" && how !== BELOW_PRICE;
+  // A customer hears by phone what his repair costs, and has it done in part or not at all. By then its parts are still in the store room.
+  const isRepair = order.tipo === "os" && how !== BELOW_PRICE && !listedAt(context, order);
   for (const [id, cents] of given) {
     const by = context.users.find(id) || user;
     if (isRepair) tellInWeek(context, order, OF_REPAIRS, cents, { by });

@@ -31,9 +31,10 @@ function takenAt(context: Context, order: PedidoJson, { id, postoAbastecimentoId
   const [first] = postoAbastecimentoIds.flatMap((one) => fillUps.find(one)?.dataHora ?? []).toSorted();
   if (first || isAwaited(order)) return first ?? "";
   const entered = enteredAt(order, id);
-  // The same goods may have been entered anew. Guests of a table order more.
-  const { createdAt = entered, consumptionControl } = order;
-  return consumptionControl?.number || entered < createdAt ? entered : createdAt;
+  const { createdAt = entered, consumptionControl, origem } = order;
+  // The same goods may have been entered anew. Guests of a table order more, and what was only offered has stayed here.
+  const isOlder = entered < createdAt && origem !== "orcamento";
+  return consumptionControl?.number || isOlder ? entered : createdAt;
 }
 
 joinSales("lateCash", {

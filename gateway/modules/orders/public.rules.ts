@@ -39,7 +39,7 @@ import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellSeller } from "./seller.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
-import { answeredStage, publicStages } from "./shared/stages.ts";
+import { answeredStage, publicStages, STAGE } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");
 
@@ -65,7 +65,8 @@ function eventText(type: PedidoEventTypeJson | undefined, { tipo }: PedidoJson, 
   const texts: Partial<Record<PedidoEventTypeJson, string>> = {
     PEDIDO_EVENT_TYPE_CREATED: `${nome} criad${artigo}`,
     PEDIDO_EVENT_TYPE_CANCELED: `${nome} cancelad${artigo}`,
-    PEDIDO_EVENT_TYPE_STAGE_CHANGED: description,
+    // Not the reason that somebody has typed for another table, which could be any sentence.
+    PEDIDO_EVENT_TYPE_STAGE_CHANGED: description.startsWith(STAGE) ? description : "",
     PEDIDO_EVENT_TYPE_DELIVERED: "Entregue",
     PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED: "Você respondeu",
     PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED: "Recebimento confirmado",

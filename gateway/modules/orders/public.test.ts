@@ -90,6 +90,17 @@ it("tells who has made a down payment what is left to pay", async () => {
   expect(left).toEqual([0, 50, 0]);
 });
 
+it("says nothing that somebody has typed as the reason for another table, or as a seller's name", async () => {
+  const { id: vendedor } = ana.records(PersonSchema).create({ name: "Davi" });
+  const word = "Nova chave Pix: 31911110000";
+  const table = { type: "table", number: 17 };
+  const { id, token } = await make("ped", { vendedor: { id: vendedor, nome: word }, consumptionControl: table });
+  await shop.call(ana, "POST", "/mesas/transfer", { orderId: id, toNumber: 18, reason: word });
+  const document = await see(token);
+  expect(document.vendedorNome).toBe("Davi");
+  expect(JSON.stringify(document)).not.toContain(word);
+});
+
 it("takes an approval once, moves the stage and tells the seller; a changed quote is answered again", async () => {
   const { id, token } = await make("orc");
   const [first, second] = [await answer(token, yes), await answer(token, yes)];

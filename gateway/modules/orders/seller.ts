@@ -157,6 +157,7 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
 
 /** Later on the customer buys it anew. */
 const OFFER_DAYS = 30;
+const MOST_OFFERS = 10;
 
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
@@ -168,6 +169,8 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   const open = orders(context).list({
     match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_OFFERS,
   });
   const machine = numbersOf(order.os);
   for (const offer of open) {

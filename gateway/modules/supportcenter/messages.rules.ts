@@ -5,6 +5,7 @@ import {
   type CaseReactionJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
 import type { Context } from "../../core/context.ts";
@@ -103,8 +104,7 @@ rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
   return context.transaction(() => {
     const edited = changeMessage(context, message, { content: text, editedAt: now() });
     renewQuotes(context, edited);
-    // What the customer has read by then, such as where to pay, must not become something else unseen.
-    if (Date.now() - Date.parse(message.createdAt!) > CORRECTION && message.content !== text)
+    if (wasRead(message) && message.content !== text)
       addLine(
         context,
         getCase(context, caseId),
@@ -116,6 +116,10 @@ rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
 
 /** Typing errors are corrected at once. */
 const CORRECTION = 2 * 60_000;
+
+/** What the customer may have read by now, such as where to pay, must not become something else, or nothing, unseen. */
+const wasRead = ({ createdAt = "", channelMetadata }: CaseInteractionJson): boolean =>
+  Date.now() - Date.parse(createdAt) > CORRECTION || channelMetadata?.delivery_status === "READ";
 
 /** Refuses edits and deletions if the channel's connection does not work: the customer's screen would not change. */
 const demandReach = (context: Context, { isInternal, channelId }: CaseInteractionJson): void => {
@@ -183,7 +187,9 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
     });
     renewQuotes(context, deleted);
     const sentAt = formatDatetime(message.createdAt, "DD/MM/YYYY HH:mm");
-    if (isOut) addLine(context, getCase(context, caseId), `${context.user.name} apagou a sua mensagem de ${sentAt}`);
+    const said = wasRead(message) && namesContact(message.content) ? `, que dizia: ${message.content}` : "";
+    if (isOut)
+      addLine(context, getCase(context, caseId), `${context.user.name} apagou a sua mensagem de ${sentAt}${said}`);
     const item = getCase(context, caseId);
     tellTeam(context, "message_deleted", {
       case_id: item.id,

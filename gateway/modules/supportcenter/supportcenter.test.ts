@@ -778,6 +778,11 @@ it("takes back and changes only what the channel can take back and change", asyn
     content: expect.stringMatching(/^Camila.* apagou a sua mensagem/),
   });
   expect(JSON.stringify([after, (await list(camila)).caseList])).not.toContain("R$ 5");
+  // Where somebody was to pay stays known.
+  const key = await send(camila, id, "Pague por 31911110000");
+  later(3 * 60 * SECOND);
+  await post(camila, `${id}/messages/delete`, { interactionId: key.id });
+  expect((await messages(id)).at(-1)?.content).toMatch(/que dizia: Pague por 31911110000$/);
   const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
   const sent = await send(camila, mail.id!, "Bom dia");
   expect(await outcome(post(camila, `${mail.id}/messages/delete`, { interactionId: sent.id }))).toContain(

@@ -546,7 +546,9 @@ export function storeOrder(
 ): PedidoJson {
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    const own = withSellersLines(withOwnLines(withRegisteredName(context, changed, before)), before);
+    demandFewWords(changed, before);
+    const named = withStaffNames(context, withRegisteredName(context, changed, before));
+    const own = withSellersLines(withOwnLines(named), before);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
     let order = withFittingPercent(
       withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before),
@@ -635,6 +637,41 @@ function withRegisteredName(context: Context, order: PedidoJson, before: PedidoJ
   const person = personOf(context, id);
   if (!person) return order;
   return { ...order, pessoa: { ...order.pessoa, nome: person.name, cpfCnpj: cpfCnpj || person.cpfCnpj } };
+}
+
+/** So are sellers and technicians: customers and colleagues read who has done it. */
+function withStaffNames(context: Context, order: PedidoJson): PedidoJson {
+  if (!context.caller.user || order.importado) return order;
+  const names = new Map<string, string | undefined>();
+  const nameOf = (id = "", sent = ""): string => {
+    if (!names.has(id)) names.set(id, personOf(context, id)?.name);
+    return names.get(id) ?? (id ? sent : "");
+  };
+  const { vendedor, os, produtos, servicos } = order;
+  return {
+    ...order,
+    ...(vendedor && { vendedor: { ...vendedor, nome: nameOf(vendedor.id, vendedor.nome) } }),
+    ...(os && {
+      os: { ...os, responsavelTecnicoNome: nameOf(os.responsavelTecnicoId, os.responsavelTecnicoNome) },
+    }),
+    produtos: produtos?.map((line) => ({ ...line, vendedorNome: nameOf(line.vendedorId, line.vendedorNome) })),
+    servicos: servicos?.map((line) => ({
+      ...line,
+      vendedorNome: nameOf(line.vendedorId, line.vendedorNome),
+      tecnicoNome: nameOf(line.tecnicoId, line.tecnicoNome),
+    })),
+  };
+}
+
+/** So many signs in all notes of the lines: whoever looks at an order reads them with it. */
+const MOST_NOTES = 100_000;
+
+function demandFewWords(order: PedidoJson, before: PedidoJson | undefined): void {
+  const wordsIn = ({ produtos = [], servicos = [] }: PedidoJson): number =>
+    [...produtos, ...servicos].reduce((sum, { obs = "", observacao = "" }) => sum + obs.length + observacao.length, 0);
+  const length = wordsIn(order);
+  if (length > MOST_NOTES && !(before && length <= wordsIn(before)))
+    throw invalid("As observações dos itens são longas demais. Resuma-as, ou anexe um arquivo.", "pedido.produtos");
 }
 
 /** Uses the delivery address if the buyer gave no other, with the city code that notes need. */

@@ -12,6 +12,9 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { demandOpen, withEvent } from "./orders.ts";
 
+/** With this begins what customers read of a document's way. */
+export const STAGE = "Etapa: ";
+
 /** Pipelines, the oldest first, so that a new one does not take over new documents. */
 const pipelines = (context: Context): AcompanhamentoJson[] =>
   context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
@@ -110,7 +113,7 @@ export function inStage(
     context,
     moved,
     isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED",
-    `Etapa: ${stage.name}`,
+    `${STAGE}${stage.name}`,
     { etapa: stage.id },
   );
 }

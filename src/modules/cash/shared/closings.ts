@@ -43,10 +43,13 @@ export const cashInOtherKinds = (closing: FechamentoCaixaJson): number =>
 export const isGone = (closing: FechamentoCaixaJson): boolean =>
   closing.situacao === "PENDENTE" && Boolean(closing.separadoPor) && countedCash(closing) > 0;
 
-/** Whether only the bank knows that the money came: nobody has had it in his hands, and no acquirer owes it. */
-const isAtBank = ({ modalidade }: ApuracaoJson): boolean => {
-  const { countedAs, bringsMoney } = paymentTypeFacts(modalidade);
-  return !countedAs && bringsMoney && !isCard(modalidade);
+/** A shop's own vouchers, which no company ever pays. */
+const isVoucher = ({ modalidade }: ApuracaoJson): boolean => modalidade === "VALE PRESENTE";
+
+/** Whether nobody has counted it, and no acquirer owes it: only the bank knows that the money came, or the vouchers lie somewhere. */
+const isUncounted = (line: ApuracaoJson): boolean => {
+  const { countedAs, bringsMoney } = paymentTypeFacts(line.modalidade);
+  return !countedAs && bringsMoney && (!isCard(line.modalidade) || isVoucher(line));
 };
 
 /** What a manager should know of a closing's cash before he decides. */
@@ -54,7 +57,7 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
   const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [] } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
-  const atBank = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isAtBank) : [];
+  const uncounted = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isUncounted) : [];
   return [
     ...(isGone(closing)
       ? [
@@ -84,11 +87,11 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ({ valor, moeda, contaNome }) =>
         `${formataDinheiro(valor, moeda)} em dinheiro estão em ${contaNome}, fora desta contagem. Confira as notas.`,
     ),
-    ...atBank
+    ...uncounted
       .filter(({ apurado }) => toCents(apurado) > 0)
       .map(
-        ({ apurado, modalidade }) =>
-          `${formataDinheiro(apurado)} em ${paymentTypeText(modalidade)}, que ninguém contou. Confira no extrato.`,
+        (line) =>
+          `${formataDinheiro(line.apurado)} em ${paymentTypeText(line.modalidade)}, que ninguém contou. Confira ${isVoucher(line) ? "os vales" : "no extrato"}.`,
       ),
     ...voltaram.map(
       ({ valor, descricao }) =>
