@@ -42,6 +42,7 @@ import {
   transferMoney,
 } from "./shared/movements.ts";
 import { trustBank } from "./shared/shownByBank.ts";
+import { linesOf } from "./shared/statementLines.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
@@ -83,6 +84,48 @@ function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | un
     { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" },
   );
   return used;
+}
+
+/**
+ * Whoever accepts a closing takes all its cash out of the drawer's books, though change stays there overnight. It comes back from
+ * where it was booked to, unless the bank has it.
+ */
+export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
+  const gaveta = drawerOf(turno);
+  const { id, numero, sangria, caixaDestinoId } = lastCount(context, gaveta) ?? {};
+  const from = findAccount(context, caixaDestinoId);
+  if (!from) return 0;
+  const put = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { source: "FECHAMENTO", sourceId: id, caixa: from.id } });
+  const part = Math.min(amount, toCents(sangria), balanceOf(context, from.id!));
+  if (part <= 0 || put.some((movement) => linesOf(context, movement).length)) return 0;
+  transferMoney(context, {
+    from: from.id!,
+    to: accountOf(context).id!,
+    items: [{ tipoPagamento: "DINHEIRO", amount: part }],
+    source: "ABERTURA",
+    sourceId: turno.id!,
+    turnoId: "",
+    gaveta,
+    descricao: `Troco que tinha ficado no caixa (fechamento nº ${numero})`,
+  });
+  return part;
+}
+
+/** Nobody has less change in a drawer, and nobody counts so much wrongly. */
+const LEAST_CHANGE = 20_00;
+
+/** Where nobody has opened the till, only the count tells which change had stayed there. */
+function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): void {
+  const more = counted - cashIn(context, turn);
+  const gaveta = drawerOf(turn);
+  if (turn.comAbertura || more < LEAST_CHANGE || more > toCents(lastCount(context, gaveta)?.sangria)) return;
+  // Just as much was typed as paid from there: that was hardly paid.
+  const match = { turnoId: turn.id!, tipoPagamento: "DINHEIRO", valor: fromCents(-more) };
+  if (context.records(MovimentoCaixaSchema).exists({ match })) return;
+  const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
+  carry(context, bringBack(context, turn, more), { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
 }
 
 const DAY = 86_400_000;
@@ -202,6 +245,7 @@ export function closeTurn(
     const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
     const used = gatherCash(context, turn, deAntes);
+    findStayed(context, turn, toCents(counted.dinheiro));
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
     const last = context.records(MovimentoCaixaSchema).first({
       match: { turnoId: turnIds(turn) },

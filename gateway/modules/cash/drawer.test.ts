@@ -539,9 +539,12 @@ const corrections: Example[] = [
       await open("ana", 150);
       sell("ana", 9);
       await accept(await count("ana", 159), "safe");
-      return [inSafe(), inSales(), found()];
+      // Nobody opens the till on the next day.
+      sell("ana", 12);
+      const { diferenca } = await count("ana", 162);
+      return [diferenca, inSafe(), inSales(), found()];
     },
-    stands: [173, 0, 0],
+    stands: [0, 23, 162, 0],
   },
   {
     name: "misses the money again when the payment that explained it is taken back too",

@@ -6,7 +6,7 @@ import {
   type OperacaoCaixaResponseJson,
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -15,12 +15,10 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
-import { closeTurn, openQuestion, setApart } from "./closings.ts";
-import { accountOf, demandActive, findAccount } from "./shared/accounts.ts";
-import { balanceOf } from "./shared/balances.ts";
-import { carry, lastCount, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
+import { bringBack, closeTurn, openQuestion, setApart } from "./closings.ts";
+import { accountOf, demandActive } from "./shared/accounts.ts";
+import { carry, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { linesOf } from "./shared/statementLines.ts";
 import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
 
 rule(CaixaOperadorService.method.situacao, ({ turnoId }, context) => {
@@ -108,33 +106,6 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cen
   carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
   const known = left + counted + loose;
   return known + bringBack(context, turno, amount - known);
-}
-
-/**
- * Whoever accepts a closing takes all its cash out of the drawer's books, though change stays there overnight. It comes back from
- * where it was booked to, unless the bank has it.
- */
-function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
-  const gaveta = drawerOf(turno);
-  const { id, numero, sangria, caixaDestinoId } = lastCount(context, gaveta) ?? {};
-  const from = findAccount(context, caixaDestinoId);
-  if (!from) return 0;
-  const put = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { source: "FECHAMENTO", sourceId: id, caixa: from.id } });
-  const part = Math.min(amount, toCents(sangria), balanceOf(context, from.id!));
-  if (part <= 0 || put.some((movement) => linesOf(context, movement).length)) return 0;
-  transferMoney(context, {
-    from: from.id!,
-    to: accountOf(context).id!,
-    items: [{ tipoPagamento: "DINHEIRO", amount: part }],
-    source: "ABERTURA",
-    sourceId: turno.id!,
-    turnoId: "",
-    gaveta,
-    descricao: `Troco que tinha ficado no caixa (fechamento nº ${numero})`,
-  });
-  return part;
 }
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {
