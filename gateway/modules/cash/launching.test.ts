@@ -907,3 +907,12 @@ it("boletos that were paid on their day bear no fine, though the bank credits th
   expect(await launched(bank, 1264.55)).toMatch(/1.264,55 faltam em .*Pousada Clara/);
   expect([await launched(bank, 1264.55, "SIM"), ...both.map(isPaid)]).toEqual(["done", true, true]);
 });
+
+it("a boleto that was paid late is paid by its line, though the bank's interest differs by a cent", async () => {
+  const bank = makeBank();
+  const terms = { tipoPagamento: "BOLETO", vencimento: startOf(ago(9)), multaPercentual: 2, jurosMesPercentual: 1 };
+  const debt = owe("rec", "Hotel Aurora", 1850, terms);
+  await bank.says([1, 1891.36, "LIQUIDACAO COBRANCA"]);
+  expect(await launched(bank, 1891.36)).toMatch(/1.850,00 estão em aberto .*41,36 são a multa e os juros/);
+  expect([await launched(bank, 1891.36, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 1891_36]);
+});

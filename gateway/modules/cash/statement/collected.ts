@@ -10,13 +10,13 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { broughtDebt, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, paidOn, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { matchWithRest, payWhole } from "./paying.ts";
+import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { CARDS } from "./names.ts";
 import { inRows } from "./payouts.ts";
 import { dayNumber, NEAR } from "./reach.ts";
@@ -153,6 +153,23 @@ export const ofPix: Recogniser = (asked) => {
   );
 };
 
+/** One that was paid late: the bank has calculated its fine and interest, by a cent or a day otherwise than they are here. */
+function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined {
+  const { context, line, paid } = asked;
+  const chargedOn = (one: Invoice) => paid - toCents(one.title!.valorAberto);
+  const [late] = open
+    .filter((one) => dayOf(one.due!) < paidOn(line) && chargedOn(one) > 0)
+    .filter((one) => chargedOn(one) <= percentOf(paid, MOST_INTEREST))
+    .toSorted((one, other) => Math.abs(paid - one.owed) - Math.abs(paid - other.owed));
+  return (
+    late && {
+      question: `${asked.money(paid - chargedOn(late))} estão em aberto na ${labelOf(late)}. Os outros ${asked.money(chargedOn(late))} são a multa e os juros.`,
+      about: [idOf(late)],
+      agree: () => payTogether(context, line, [{ ...late, owed: paid, isWhole: true }]),
+    }
+  );
+}
+
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
   const { context, line, isIncome, account, due } = asked;
@@ -170,7 +187,7 @@ export const ofBoletos: Recogniser = (asked) => {
     ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
     paid: () => payWhole(context, line, [one]),
   }));
-  return paysAll(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em");
+  return paysAll(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em") ?? paidLate(asked, open);
 };
 
 /** As banks call what they pay to many at once, from a file of the company. */

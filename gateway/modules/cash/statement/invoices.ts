@@ -177,7 +177,7 @@ export function isNextInstalment(context: Context, line: ExtratoLancamentoJson, 
 }
 
 /** Who pays his bills late pays so much more at most, in percent. */
-const MOST_INTEREST = 10;
+export const MOST_INTEREST = 10;
 /** As banks call the payment of a bill, and not a fee, a purchase or an instalment. */
 const PAYS_BILL = /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w* aut)/;
 /**
