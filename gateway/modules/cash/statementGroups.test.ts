@@ -722,17 +722,37 @@ it("a card company pays debit and credit of a day in lines of their own", async 
   expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));
 });
 
-it("a card payment that was entered days later comes with the others of its day, for a usual fee", async () => {
+it.each<[what: string, sales: [sold: number, owed: number, days: number][], come: number, rest: string]>([
+  [
+    "one entered days later",
+    [
+      [909.8, 837.92, 2],
+      [289.7, 281.69, 2],
+      [59.9, 59.06, 0],
+    ],
+    1196.87,
+    "18,20 a mais",
+  ],
+  [
+    "those by debit card",
+    [
+      [1889.9, 1740.6, 2],
+      [179.8, 174.05, 2],
+      [89.7, 88.44, 2],
+    ],
+    1946.38,
+    "56,71 a menos",
+  ],
+])("a card company pays all sales of a day for a fee that is not known: %s", async (_, sold, come, rest) => {
   const bank = makeBank();
-  const sold = [[909.8, 837.92] as const, [289.7, 281.69] as const, [59.9, 59.06] as const];
-  const sales = sold.map(([valorVendido, valor], place) => ({
-    ...{ tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cielo", descricao: "Venda", key: newId() },
-    ...{ valor, valorVendido, vencimento: startOf(ago(place < 2 ? 2 : 0)) },
+  const sales = sold.map(([valorVendido, valor, days], place) => ({
+    ...{ tipoPagamento: place < 2 ? "CARTAO CREDITO" : "CARTAO DEBITO", pessoaNome: "Cielo", descricao: "Venda" },
+    ...{ key: newId(), valor, valorVendido, vencimento: startOf(ago(days)) },
   }));
   const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
-  await bank.says([2, 1196.87, "CIELO VENDAS"]);
+  await bank.says([2, come, "CIELO VENDAS"]);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/em aberto em 3 contas. Vieram R\$.18,20 a mais, porque/);
+  expect(await bank.launches(line!.id)).toMatch(new RegExp(`em aberto em 3 contas. Vieram R\\$.${rest}`));
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(3).fill("QUITADO"));
 });

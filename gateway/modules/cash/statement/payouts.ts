@@ -91,6 +91,8 @@ interface Sales {
   sales: readonly Invoice[];
   /** How many days the line is away from those on which they were expected. */
   apart: number;
+  /** Whether the same company owes others on these days, such as those by debit card. */
+  isPart?: boolean;
 }
 
 interface Payout extends Sales {
@@ -125,12 +127,18 @@ const together = (open: readonly Invoice[]): Invoice[][] => {
 function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expected: (one: Invoice) => Day): Sales[] {
   const apart = (day: Day) =>
     Math.min(...[day, toBusinessDay(day, isBusinessDay)].map((one) => Math.abs(dayNumber(one) - dayNumber(data))));
+  const keyOf = (one: Invoice) => `${expected(one)} ${one.name}`;
+  const all = Map.groupBy(open, keyOf);
   return together(open).flatMap((own) => {
     const days = [...Map.groupBy(own, expected)].toSorted(([one], [other]) => one.localeCompare(other));
-    return inRows(days).map((row) => ({
-      sales: row.flatMap(([, sales]) => sales),
-      apart: Math.max(apart(row[0]![0]), apart(row.at(-1)![0])),
-    }));
+    return inRows(days).map((row) => {
+      const sales = row.flatMap(([, some]) => some);
+      return {
+        sales,
+        apart: Math.max(apart(row[0]![0]), apart(row.at(-1)![0])),
+        isPart: [...Map.groupBy(sales, keyOf)].some(([key, some]) => some.length < all.get(key)!.length),
+      };
+    });
   });
 }
 
@@ -284,7 +292,7 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   // Some pay on the next day, whatever the register says.
   const lately = owedByCards(context, line, AT_ANY_TIME, around([line.data!], MOST_DAYS, 0));
   const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
-  const possible = [...expected, ...early.map(({ sales, apart }) => ({ sales, apart: apart + 1 }))];
+  const possible = [...expected, ...early.map((own) => ({ ...own, apart: own.apart + 1 }))];
   const alone = likeliest(come, possible, bills, refunds);
   const butPix = alone && isExact(alone) ? undefined : allButPix(context, come, possible);
   if (butPix) return butPix;
@@ -292,7 +300,10 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
   const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
   if (shared) return { ...shared, isShared: true };
-  return alone ?? likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
+  // Who pays a day by one line pays all of it, though a part of it may come nearer to what the register expects.
+  const days = possible.filter(({ isPart }) => !isPart);
+  const whole = !alone || isExact(alone) || others.length ? undefined : likeliest(come, days, bills, refunds);
+  return whole ?? alone ?? likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
 }
 
 /** What is due by the line's day, the latest first, as far as the line pays it; or else all. */
