@@ -27,7 +27,7 @@ import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { usableStock } from "../stock/shared/batches.ts";
-import { onTrucks } from "../stock/shared/whereabouts.ts";
+import { onTrucks, returnedOf } from "../stock/shared/whereabouts.ts";
 import { handedOverAt, isOver, movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
@@ -85,23 +85,31 @@ interface Item {
   productId: string;
   name?: string;
   unit?: string;
+  ordered: number;
+  /** Without what came back. */
   quantity: number;
 }
 
 /** What a sale needs ready: its lines, and for a kit its parts, since a basket is put together from what was made before. */
-export const itemsOf = (context: Context, { produtos = [] }: PedidoJson): Item[] =>
-  produtos.flatMap((line): Item[] => {
-    const { id = "", nome, un, quantidade = 0 } = line;
-    const own = { id, line, productId: productIdOf(line)!, name: nome, unit: un, quantity: quantidade };
+export function itemsOf(context: Context, sale: PedidoJson): Item[] {
+  const returned = returnedOf(context, sale);
+  return (sale.produtos ?? []).flatMap((line): Item[] => {
+    const { id = "", nome, un, quantidade: ordered = 0 } = line;
+    // Nobody waits for what he has given back.
+    const kept = (quantity: number) =>
+      returned(id) ? exactQuantity((quantity * (ordered - returned(id))) / ordered) : quantity;
+    const own = { id, line, productId: productIdOf(line)!, name: nome, unit: un, ordered, quantity: kept(ordered) };
     const records = context.records(ProdutoSchema);
     const product = line.composicao?.length ? records.find(own.productId) : undefined;
     if (!product) return [own];
-    return stockParts(product, quantidade, line.composicao).map(({ partId, produtoId, quantidade: quantity }) => {
+    return stockParts(product, ordered, line.composicao).map(({ partId, produtoId, quantidade }) => {
       if (!partId) return own;
       const part = records.find(produtoId);
-      return { id: `${id}/${partId}`, line, productId: produtoId, name: part?.nome, unit: part?.un, quantity };
+      const names = { id: `${id}/${partId}`, productId: produtoId, name: part?.nome, unit: part?.un };
+      return { ...names, line, ordered: quantidade, quantity: kept(quantidade) };
     });
   });
+}
 
 /** What the name of the product doesn't say: goods of one area may differ in their sides. */
 const detailsOf = ({ line }: Item): string | undefined =>
@@ -112,8 +120,8 @@ const lineOf = (itemId = "") => itemId.split("/")[0]!;
 /** How much of an item has left with trucks. */
 export const goneOf = (context: Context, sale: PedidoJson, trucks?: ShipmentJson[]) => {
   const of = onTrucks(context, sale, trucks);
-  return ({ line, quantity }: Item): number =>
-    line.quantidade ? exactQuantity((of(line.id).least * quantity) / line.quantidade) : 0;
+  return ({ line, ordered }: Item): number =>
+    line.quantidade ? exactQuantity((of(line.id).least * ordered) / line.quantidade) : 0;
 };
 
 /** The items of a sale with the quantities that no order covers and no truck has taken yet. */

@@ -14,6 +14,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
@@ -393,6 +394,26 @@ it("waits for what was paid before it was made, as long as the stock lacks it", 
   expect(await waiting()).toEqual(["Noé 4"]);
   await step("entries", { goodQuantity: 6 });
   expect(await waiting()).toEqual(["Noé 4"]);
+});
+
+it("makes nothing that was given back before", async () => {
+  const [whole, part] = [sell("Ana", 4, 19), sell("Noé", 5, 19)];
+  await make({ productId: jam.id, plannedQuantity: 5 });
+  await step("demands", { demands: [demandOf(part, 5)] });
+  for (const [sale, quantidade] of [
+    [whole, 4],
+    [part, 3],
+  ] as const) {
+    const vendaItemId = sale.produtos![0].id;
+    const back = { vendaId: sale.id, situacao: "FINALIZADA", produtos: [{ vendaItemId, quantidade }] };
+    const { id: devolucaoId } = shop.records(DevolucaoSchema).create(back);
+    changeOrder(shop, sale.id!, (stored) => ({ ...stored, devolucaoId }));
+  }
+  const { demands } = await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", {
+    productId: jam.id,
+  });
+  expect(demands).toEqual([]);
+  expect((await read()).demands).toMatchObject([{ quantity: 2 }]);
 });
 
 it("tells the batch which day was typed after its pieces were reported", async () => {
