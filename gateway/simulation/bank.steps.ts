@@ -215,3 +215,24 @@ export const payWages = step<{ isPaid: boolean }>({
     town.toldByBank = town.paper.money.length;
   },
 });
+
+/** Ana enters the energy as she expects it, and agrees that what the bank takes pays it, be it more or less. */
+export const payEnergy = step<{ cents: number }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice, town) => ({ cents: choice.one([2317, 2703].filter((cents) => town.paper.lies("bank") >= cents)) }),
+  says: ({ cents }) => `Ana enters R$ 25.00 for energy, and the bank takes ${reais(cents)}.`,
+  take: async ({ cents }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const day = dayOf(new Date());
+    const bill = { tipo: "pag", descricao: "Energia", valor: 25, vencimento: `${day}T03:00:00Z` };
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", { contas: bill });
+    const text = `DEB AUT ENERGIA ${town.paper.money.length}`;
+    await importLines(town, [{ day, text, cents: -cents }]);
+    await launchLine(town, text);
+    const [open] = await openTitles(town, { tipo: "pag", id: contas.id! });
+    if (open) throw new Error("The energy is still owed, though the bank has taken it.");
+    town.paper.pay("bank", "bank's own", cents, "office");
+    town.toldByBank = town.paper.money.length;
+  },
+});

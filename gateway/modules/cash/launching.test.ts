@@ -916,3 +916,69 @@ it("a boleto that was paid late is paid by its line, though the bank's interest 
   expect(await launched(bank, 1891.36)).toMatch(/1.850,00 estão em aberto .*41,36 são a multa e os juros/);
   expect([await launched(bank, 1891.36, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 1891_36]);
 });
+
+/** A bill as it was typed, perhaps without naming anybody, and the line that pays it. */
+const enter = (descricao: string, valor: number, more: object = {}) => {
+  const line = { key: "1", descricao, valor, vencimento: startOf(ago(200)), ...more };
+  return makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
+};
+const pays = async (bank: TestBank, text: string, valor: number, planoContaId?: string) => {
+  await bank.says([200, valor, text]);
+  const { id: lancamentoId } = (await bank.lines("PENDENTE")).find((line) => line.valor === valor)!;
+  const launch = (mesmoDinheiro = "") =>
+    outcome(bank.call("lancar", { lancamentoId, descricao: text, planoContaId, mesmoDinheiro }));
+  const asked = await launch();
+  return asked === "done" ? asked : launch("SIM");
+};
+
+it.each([
+  ["an estimated tax", ["Simples Nacional"], [1290], "PAGTO DAS SIMPLES NACIONAL", [-1322.55]],
+  ["boletos of several suppliers at once", ["Massa Leve", "Trigo Bom"], [533.1, 994.79], "PAGTO BOLETOS", [-1527.89]],
+  ["a supplier under another name, less a discount", ["Forno Quente"], [873], "BOLETO J S COM ALIM", [-846.81]],
+  ["wages that were estimated in one sum", ["Folha de pagamento"], [4900], "TRANSF SALARIO", [-2301.4, -2689.12]],
+])("bills are paid by lines that tell them otherwise: %s", async (_, names, amounts, text, lines) => {
+  const bank = makeBank();
+  const bills = names.map((name, place) => enter(name, amounts[place]!, lines.length > 1 ? {} : { pessoaNome: name }));
+  for (const valor of lines) expect(await pays(bank, text, valor)).toBe("done");
+  expect(bills.map(isPaid)).toEqual(bills.map(() => true));
+});
+
+it.each([1143.9, 1068.2])(
+  "energy of %d pays this month's bill, though the next one stands there already",
+  async (paid) => {
+    const bank = makeBank();
+    const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: `Cooperluz ${paid}` });
+    const [bill, next] = [200, 169].map((days) =>
+      enter("Energia", 1100, { pessoaId, pessoaNome, vencimento: startOf(ago(days)) }),
+    );
+    expect(await pays(bank, `DEB AUT COOPERLUZ ${paid}`, -paid)).toBe("done");
+    expect([isPaid(bill!), titles(ana).get(next!).valorAberto]).toEqual([true, 1100]);
+  },
+);
+
+it("what is bought or drawn out pays no bill of about this amount, and energy none for water", async () => {
+  const bank = makeBank();
+  const bills = [enter("Conserto da porta", 300), enter("Conta de água", 512)];
+  for (const [text, valor] of [
+    ["COMPRA CARTAO MERCADO", -296.4],
+    ["DEB AUT ENERGIA", -508.13],
+  ] as const)
+    expect(await pays(bank, text, valor)).toBe("done");
+  expect(bills.map(isPaid)).toEqual([false, false]);
+});
+
+it("a wage with the commissions of the month before is paid whole, though goods of one sale went back since", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Raul Ondina" });
+  const earned = [
+    [33, 501.2],
+    [29, 107.61],
+  ].map(([days = 0, valor = 0]) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(days)), pessoaId, pessoaNome };
+    return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [line])[0]!.id!;
+  });
+  const wage = enter("Salário", 1900, { pessoaId, pessoaNome, vencimento: startOf(ago(26)) });
+  await bank.says([26, -2415.8, "PIX ENVIADO RAUL ONDINA"]);
+  expect(await launched(bank, -2415.8)).toMatch(/2\.401,20 em aberto em 2 contas\. Os outros R\$.14,60 são lançados/);
+  expect([await launched(bank, -2415.8, "SIM"), ...[wage, ...earned].map(isPaid)]).toEqual(["done", true, true, false]);
+});

@@ -189,13 +189,3 @@ export const ofBoletos: Recogniser = (asked) => {
   }));
   return paysAll(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em") ?? paidLate(asked, open);
 };
-
-/** As banks call what they pay to many at once, from a file of the company. */
-const BATCH = /\b(sispag|salario|folha|proventos|fornecedores|pagamentos? em lote)/;
-
-/** All wages, or several suppliers, in one line. */
-export const ofBatch: Recogniser = (asked) => {
-  const { line, isIncome, due } = asked;
-  const isSum = !isIncome && BATCH.test(fold(line.descricao ?? "")) && !due.length;
-  return isSum ? paysAll(asked, paidIn(asked, dueAround(asked, { tipo: "pag" }))) : undefined;
-};

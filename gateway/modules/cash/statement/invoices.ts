@@ -6,19 +6,18 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, fromCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
-import { fold, type Query } from "../../../core/filter.ts";
+import type { Query } from "../../../core/filter.ts";
 import { returnedOff } from "../../nfe/shared/supplierCredits.ts";
-import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { paidOn } from "../shared/statementLines.ts";
-import { knownPeople, namesSomebody } from "./people.ts";
+import { knownPeople } from "./people.ts";
 import { mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
@@ -178,34 +177,6 @@ export function isNextInstalment(context: Context, line: ExtratoLancamentoJson, 
 
 /** Who pays his bills late pays so much more at most, in percent. */
 export const MOST_INTEREST = 10;
-/** As banks call the payment of a bill, and not a fee, a purchase or an instalment. */
-const PAYS_BILL = /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w* aut)/;
-/**
- * The bills that may have been paid with a fine and interest, which only their issuer has calculated, the one with the least first: those of whom
- * the line names, else all that are overdue.
- */
-export function lateBills(context: Context, line: ExtratoLancamentoJson, named: readonly Invoice[]): Invoice[] {
-  const { valor = 0, descricao = "" } = line;
-  const paid = -toCents(valor);
-  if (paid <= 0) return [];
-  const isLess = { fieldName: "valorAberto", operator: "LT", value: String(fromCents(paid)) } as const;
-  // Nobody charges interest for a commission.
-  const overdue = () =>
-    openInvoices(context, line, { tipo: "pag" }, [90, -1], [ownDebt, isLess]).filter(
-      ({ title }) => title!.origem !== COMMISSION,
-    );
-  // Who is named, and is owed nothing, was not paid for somebody else's bill.
-  const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
-  return (
-    (named.length || !isAnybodys() ? named : overdue())
-      // Who pays in time owes no interest: more than a wage is for overtime.
-      .filter(
-        ({ owed, due }) =>
-          dayOf(due!) < dayOf(line.data!) && paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
-      )
-      .toSorted((one, other) => other.owed - one.owed)
-  );
-}
 
 /** Who buys on credit pays so many days later at most. */
 const CREDIT_DAYS = 45;

@@ -149,6 +149,32 @@ export const paysCard = (text = ""): boolean =>
     fold(text),
   );
 
+/** Everybody's wages, as people call them and banks. */
+export const WAGES = /\b(salari|ordenado|folha|proventos|funcionarios|equipe|pessoal\b)/;
+
+/** What companies pay each month, in the words of people and banks. A word may stand for several. */
+const BILLS: readonly RegExp[] = [
+  WAGES,
+  /\b(energia|luz|forca|eletric(a|idade)|eletropaulo|enel|cpfl|cemig|copel|celesc|light|energisa|equatorial|coelba|edp|consumo)\b/,
+  /\b(aguas?\b|esgoto|sane(a|par)|sabesp|copasa|cagece|embasa|corsan|consumo)/,
+  /\b(telef|telecom|internet|celular|fibra|vivo\b|claro\b|tim\b)/,
+  /\b((pg)?das|darf|simples|tribut\w*|impost\w*|receita federal)\b/,
+  /\b(fgts|tributos|guias|encargos)\b/,
+  /\b(inss|gps|previdenc\w*|darf|tribut\w*|guias|encargos|receita federal)\b/,
+  /\b(vale.(refei|alimenta|transp)|cesta basica|benefic|ticket|alelo|sodexo|vr\b)/,
+  /\b(alugue|imob|loca(cao|dor))/,
+  /\b(contab|contador)/,
+];
+
+export const billsIn = (text = ""): RegExp[] => BILLS.filter((kind) => kind.test(fold(text)));
+
+/** As they call the payment of a bill, or of several. */
+export const PAYS_BILLS =
+  /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w*\W+(aut|conv)|arrecad|sispag|salario|folha|fornec)/;
+
+/** Whether the text tells of something else than a bill, such as a purchase. */
+export const isNoBill = (text = ""): boolean => /\b(compra|saque|tarifa|tar|iof|electron)\b/.test(fold(text));
+
 /** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
 export const SENT_BACK = /\b(dev(?!edor)|estorn|rejeit|cancel|restit|chargeback)/;
 

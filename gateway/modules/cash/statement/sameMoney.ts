@@ -3,24 +3,14 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { besideAdvance, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
+import { billWithReturned, otherBills, ownBills } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBatch, ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
+import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
-import {
-  anybodysDebt,
-  billWithInterest,
-  billWithReturned,
-  familysDebt,
-  lessOtherWay,
-  otherAmount,
-  ownSum,
-  ownTitle,
-  strangersDebt,
-} from "./owed.ts";
 import { ofCards, ofOtherMachine, typedAsCard } from "./payouts.ts";
-import { billInParts, billsTogether, plannedBill, wageOfOne } from "./plannedBills.ts";
+import { lessOtherWay } from "./setOff.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
@@ -79,14 +69,11 @@ const outgoing: Ranked = {
     invested,
     cashOfDrawer,
     cashOfSafe,
-    ofBatch,
     ownCardsBill,
-    // Owed, with just this amount, by whom the line names.
-    ownTitle,
-    ownSum,
+    // Owed, with just this amount, to whom the line names.
     billWithReturned,
-    billWithInterest,
-    // Less a fee, or together with something else.
+    ownBills,
+    // Together with something else.
     waitingForLine,
     ofCards,
     lessOtherWay,
@@ -97,21 +84,13 @@ const outgoing: Ranked = {
     theOtherWay,
     betweenAccounts,
     withNamedAccount,
-    // Somebody else's, with just this amount.
     bookedForOther,
-    familysDebt,
-    billInParts,
-    wageOfOne,
-    billsTogether,
-    plannedBill,
-    // A part of what is owed, or more.
+    // Whatever else is owed.
     withAdvance,
-    otherAmount,
+    otherBills,
     besideAdvance,
-    // Anybody's, if the line names nobody who is known.
-    strangersDebt,
   ],
-  hardly: [anybodysDebt],
+  hardly: [],
 };
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
@@ -125,6 +104,6 @@ export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: 
     found.push(...[recognise(asked) ?? []].flat().filter(({ about }) => !about.some(isTold)));
   }
   // Two payments that read alike are one possibility: either of them will do.
-  const questions = found.map((same) => [same.question.replaceAll(/\s*\n\s*/g, " "), same] as const);
-  return Array.from(new Map(questions), ([question, same]) => ({ ...same, question })).slice(0, MOST);
+  const questions = found.map((same) => ({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") }));
+  return Array.from(Map.groupBy(questions, ({ question }) => question).values(), ([first]) => first!).slice(0, MOST);
 }

@@ -1,0 +1,229 @@
+/** What the company owes, and pays by a bank line: to the cent, or otherwise than it was entered. */
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { countText } from "../../../../src/core/format/numbers.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { percentOf, type Cents } from "../../../../src/core/money/money.ts";
+import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
+import { COMMISSION } from "../../orders/shared/commissions.ts";
+import { isRecurring } from "../../titles/shared/titles.ts";
+import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
+import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
+import { comingTo, mostOf } from "./groups.ts";
+import { openBeside } from "./groupsAround.ts";
+import {
+  earliestOf,
+  idOf,
+  inFull,
+  type Invoice,
+  invoiceOf,
+  MOST_INTEREST,
+  openInvoices,
+  owedIn,
+  owedOf,
+  withoutFine,
+} from "./invoices.ts";
+import {
+  daysLate,
+  doubtIn,
+  isOfAnything,
+  isOfWages,
+  MOST_DOUBT,
+  STRANGE,
+  strangeness,
+  type Told,
+  toldBy,
+} from "./likeness.ts";
+import { WAGES } from "./names.ts";
+import { payTogether } from "./paying.ts";
+import { AGAIN_DAYS } from "./reach.ts";
+import { lessOtherWay } from "./setOff.ts";
+import { mayPay } from "./singles.ts";
+
+/** Pays these bills whole, whatever they were expected to cost. */
+function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
+  const { context, line, paid, invoices } = asked;
+  const first = bills[0]!;
+  const { label, title, name, owed } = first;
+  const more = paid - owedIn(bills);
+  const about = bills.map(idOf);
+  if (!more && name && bills.length > 1) return paysAll(asked, bills)!;
+  const isLate = name && bills.length === 1 && daysLate(asked, first) > 0 && !isRecurring(title!.periodicidade);
+  if (isLate && more > 0 && more <= percentOf(owed, MOST_INTEREST))
+    return {
+      question: `${name} tem ${asked.money(owed)} a receber pela ${label}. Os outros ${asked.money(more)} ficam como juros.`,
+      about,
+      agree: () => payTogether(context, line, [{ ...first, owed: paid }]),
+    };
+  const alike = invoices.filter((one) => one.owed === owed);
+  const isKnown = more && invoices.some((one) => idOf(one) === idOf(first)) && (bills.length > 1 || alike.length < 2);
+  const what =
+    bills.length > 1
+      ? `em ${listed(bills.map((one) => `${one.title!.descricao} (${one.label})`))}`
+      : `na ${label}: ${title!.descricao}${name ? ` (${name})` : ""} (vence em ${onDay(first.due)})`;
+  const open = isKnown ? openIn(asked, bills) : `${asked.money(owedIn(bills))} estão em aberto ${what}.`;
+  if (more >= 0)
+    return {
+      question: more ? `${open} Os outros ${asked.money(more)} são lançados como você descreveu.` : open,
+      about,
+      agree: (said) => payTogether(context, line, bills, said),
+    };
+  const [largest, ...others] = bills.toSorted((one, other) => other.owed - one.owed);
+  return {
+    question: `${open} Os ${asked.money(-more)} a menos deixam de ser devidos.`,
+    about,
+    agree: () => payTogether(context, line, [...others, { ...largest!, owed: largest!.owed + more, isWhole: true }]),
+  };
+}
+
+/** The day of the sale that brought a commission, which may be due weeks later. */
+const earnedOn = ({ title, due }: Invoice): Day => [dayOf(title!.createdAt ?? due!), dayOf(due!)].toSorted()[0]!;
+
+/** What comes to an amount: all commissions until some day, perhaps with other debts, such as a wage; or else any of these. */
+function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | undefined {
+  const isCommission = ({ title }: Invoice) => title?.origem === COMMISSION;
+  const others = open.filter((one) => !isCommission(one));
+  const byDay = Map.groupBy(open.filter(isCommission), earnedOn);
+  const days = [...byDay.keys()].toSorted().map((day) => byDay.get(day)!);
+  for (const place of days.keys()) {
+    const earned = days.slice(0, place + 1).flat();
+    const left = paid - owedIn(earned);
+    const rest = left >= 0 && comingTo(left, others, owedOf);
+    if (rest) return [...earned, ...rest];
+  }
+  return comingTo(paid, open, owedOf);
+}
+
+/** Bills of whom the line names that come to just this amount, also without a discount, or without the fine and interest that many leave out. */
+export const ownBills: Recogniser = (asked) => {
+  const { invoices, paid } = asked;
+  const ways = [invoices, invoices.map(inFull), invoices.map(withoutFine)];
+  const fitting = ways.map((way) => settledBy(paid, way)).find((bills) => bills?.length);
+  if (!fitting) return undefined;
+  const whole = earliestOf(fitting, invoices);
+  const sum = paysWhole(asked, whole);
+  // People pay in order. Among many small debts, such as commissions, others come to any amount by chance.
+  const isInOrder = whole.every((one) => invoices.slice(0, whole.length).some((first) => idOf(first) === idOf(one)));
+  return isInOrder ? sum : [lessOtherWay(asked) ?? [], sum].flat();
+};
+
+/** A supplier's boleto that was paid whole, though some of its goods had gone back. */
+export const billWithReturned: Recogniser = (asked) => {
+  const { context, line, invoices, paid } = asked;
+  const bill = invoices.find(({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title));
+  return (
+    bill && {
+      question:
+        `${bill.name} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
+        ` Os outros ${asked.money(paid - bill.owed)} são de mercadorias devolvidas, e ficam a receber do fornecedor.`,
+      about: [idOf(bill)],
+      agree: () => payTogether(context, line, [invoiceOf(oweReturned(context, bill.title!), dayOf(line.data!))]),
+    }
+  );
+};
+
+/** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
+function ofMonthsOver({ line, invoices }: Asked): readonly Invoice[] {
+  const monthOf = (day = "") => dayOf(day).slice(0, 7);
+  const earned = invoices.filter(({ title }) => title?.origem === COMMISSION);
+  const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));
+  return latest.length < earned.length ? invoices.filter((one) => !latest.includes(one)) : invoices;
+}
+
+/** A part of what is owed to whom the line names, or more than that. */
+function ofOwn(asked: Asked): SameMoney[] {
+  const { context, line, invoices, paid } = asked;
+  if (!invoices.length) return [];
+  const over = ofMonthsOver(asked);
+  if (paid >= owedIn(over)) return [paysWhole(asked, over)];
+  return [
+    {
+      question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+      about: invoices.map(idOf),
+      agree: () => payTogether(context, line, over),
+    },
+  ];
+}
+
+/** Everybody's wages, of which each has a line of his own on one day. */
+function wagesOfDay({ asked }: Told, near: readonly Invoice[]): SameMoney[] {
+  const { context, line, paid } = asked;
+  const others = openBeside(context, line);
+  const bills = near.filter((bill) => !bill.name && bill.owed > paid && (isOfWages(bill) || isOfAnything(bill)));
+  return (others.length ? bills : []).flatMap((bill) => {
+    const own = mostOf(bill.owed, [line, ...others], amountOf);
+    if (!own.includes(line)) return [];
+    const lines = countText(own.length - 1, "outra saída", "outras saídas");
+    return {
+      question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam tudo.`,
+      about: [idOf(bill)],
+      agree() {
+        for (const one of own) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
+      },
+    };
+  });
+}
+
+/** Somebody's own wage out of the bill for everybody's, alone or with his commissions. */
+function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): SameMoney[] {
+  const { context, line, paid, invoices } = asked;
+  const bill = near.find((one) => !one.name && isOfWages(one));
+  const isEmployees = () =>
+    context
+      .records(PersonSchema)
+      .list({ match: { name: people } })
+      .some(({ tags }) => tags?.some(({ value }) => value === "employee"));
+  if (!bill || !(kinds.includes(WAGES) || isEmployees())) return [];
+  // With the commissions of the months that are over, with all until today, or without any.
+  const ways = new Map([ofMonthsOver(asked), invoices, []].map((others) => [others.length, others]));
+  return [...ways.values()].flatMap((others) => {
+    const wage = paid - owedIn(others);
+    if (wage <= 0) return [];
+    if (wage > bill.owed) return others.length ? [] : paysWhole(asked, [bill]);
+    const what = others.length ? `${openIn(asked, others)} Os outros ${asked.money(wage)}` : asked.money();
+    return {
+      question: `${what} pagam uma parte da ${bill.label}: ${bill.title!.descricao}.`,
+      about: [...others, bill].map(idOf),
+      agree: () => payTogether(context, line, [...others, { ...bill, owed: wage }]),
+    };
+  });
+}
+
+/** Bills that were paid at once: those that come to just this amount, or all of which the line tells. */
+function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
+  const likely = near
+    .filter(({ name }) => !name || told.paysBills)
+    .map((bill) => ({ bill, strange: strangeness(told, bill), apart: Math.abs(daysLate(told.asked, bill)) }))
+    .filter(({ strange, apart }) => strange < STRANGE && apart <= GROUP_DAYS)
+    .toSorted((one, other) => one.strange + one.apart - other.strange - other.apart);
+  return [comingTo(told.asked.paid, likely, ({ bill }) => bill.owed) ?? [], likely.filter(({ strange }) => !strange)]
+    .filter(({ length }) => length > 1)
+    .map((some) => some.map(({ bill }) => bill));
+}
+
+/** Possibilities with so much more doubt than the likeliest are left out. */
+const MOST_MORE_DOUBT = 25;
+
+/** All that the line may pay otherwise than it was entered, the likeliest first. */
+export const otherBills: Recogniser = (asked) => {
+  const { context, line, invoices } = asked;
+  const told = toldBy(asked);
+  const near = openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]).filter(
+    (bill) =>
+      !told.own.has(idOf(bill)) &&
+      bill.title!.origem !== COMMISSION &&
+      mayPay(line.descricao ?? "", {
+        ...{ kind: "title", id: "", amount: 0, day: 0, person: bill.name ?? "" },
+        proposal: { descricao: bill.title!.descricao, valor: -1 },
+      }),
+  );
+  const whole = [...[...invoices, ...near].map((bill) => [bill]), ...sumsOf(told, near)];
+  const found = [
+    ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
+    ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),
+    ...wageOfOne(told, near).map((same) => ({ doubt: 25, same: () => same })),
+    ...ofOwn(asked).map((same) => ({ doubt: 35, same: () => same })),
+  ].toSorted((one, other) => one.doubt - other.doubt);
+  const most = Math.min(MOST_DOUBT, (found[0]?.doubt ?? 0) + MOST_MORE_DOUBT);
+  return found.filter(({ doubt }) => doubt <= most).map(({ same }) => same());
+};

@@ -1,0 +1,85 @@
+/**
+ * How well an open bill fits money that leaves by a bank line. The less the line tells of what the bill is for and whose it is, the nearer must its
+ * amount and its day be.
+ */
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { fold } from "../../../core/filter.ts";
+import { usuallyFor } from "../shared/statementLines.ts";
+import { usualPlaces } from "../shared/usualPlaces.ts";
+import type { Asked } from "./asked.ts";
+import { idOf, type Invoice, owedIn } from "./invoices.ts";
+import { billsIn, isNoBill, PAYS_BILLS, WAGES } from "./names.ts";
+import { knownIn } from "./people.ts";
+import { AGAIN_DAYS, dayNumber } from "./reach.ts";
+
+/** What the bill is for. Its account of the chart is often missing. */
+function kindsOf({ title, name }: Invoice): RegExp[] {
+  const told = billsIn(`${title!.descricao} ${name}`);
+  return told.length ? told : billsIn(title!.planoContaNome);
+}
+
+/** Whether it is for wages, which are paid in parts, and not for what they cost in taxes. */
+export const isOfWages = (bill: Invoice): boolean => kindsOf(bill).join() === String(WAGES);
+
+/** Whether nothing tells what it is for. */
+export const isOfAnything = (bill: Invoice): boolean => !kindsOf(bill).length;
+
+/** What the line tells of its bill, with the account of the chart that the user has chosen, or its words had before. */
+export function toldBy(asked: Asked) {
+  const { context, line, invoices, sender } = asked;
+  const usual = usualPlaces(context, false).planoContaId;
+  const planoContaId = asked.planoContaId || usuallyFor(context, line)?.planoContaId;
+  const account = planoContaId ? context.records(PlanoContaSchema).find(planoContaId) : undefined;
+  const [own, chosen] = [billsIn(line.descricao), billsIn(account?.nome)];
+  const both = own.filter((kind) => chosen.includes(kind));
+  return {
+    asked,
+    kinds: [both, chosen, own].find(({ length }) => length) ?? [],
+    /** Whatever has no account of its own stands in the usual one, which tells nothing. */
+    account: account?.id === usual ? undefined : account,
+    usual,
+    people: knownIn(context, [sender])[0]!,
+    /** The bills of whom it names. */
+    own: new Set(invoices.map(idOf)),
+    paysBills: PAYS_BILLS.test(fold(line.descricao ?? "")),
+  };
+}
+export type Told = ReturnType<typeof toldBy>;
+
+/** So strange is a bill of which the line tells something else. */
+export const STRANGE = 40;
+
+/** How little the line tells of the bill, in percent by which their amounts may differ less. */
+export function strangeness({ asked, kinds, account, usual, people, own, paysBills }: Told, bill: Invoice): number {
+  if (own.has(idOf(bill))) return 0;
+  const isSame = kindsOf(bill).some((kind) => kinds.includes(kind));
+  if (isNoBill(asked.line.descricao) || (people.length && (bill.name || !isSame))) return STRANGE;
+  if (isSame) return 0;
+  const { planoContaId } = bill.title!;
+  if (account && account.id === planoContaId) return bill.name ? 20 : 0;
+  if (account && (account.tipo !== "D" || planoContaId !== usual)) return STRANGE;
+  if (isOfAnything(bill) && !(bill.name && kinds.length)) return kinds.length ? 30 : 20;
+  return paysBills && !kinds.length ? 30 : STRANGE;
+}
+
+export const daysLate = ({ line }: Asked, { due }: Invoice): number => dayNumber(line.data) - dayNumber(due);
+
+/** Whether the bill is paid to the cent or in parts, and is not measured anew each month. */
+const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.name) && isOfAnything(bill));
+
+/** So much less, in percent, is a discount, and no part of a bill. */
+const MOST_LESS = 10;
+
+/** With more doubt than this, a bill is not asked about. */
+export const MOST_DOUBT = 55;
+
+/** How doubtful it is that the line pays just these bills. */
+export function doubtIn(told: Told, bills: readonly Invoice[]): number {
+  const more = ((told.asked.paid - owedIn(bills)) * 100) / owedIn(bills);
+  const days = daysLate(told.asked, bills[0]!);
+  // Who pays late pays interest, and who pays early may have a discount.
+  const weight = !bills.some(isFixed) ? 1 : more > 0 === days > 0 || bills.every(isOfWages) ? 2 : 4;
+  const off = weight > 1 && more < -MOST_LESS ? 100 : Math.abs(more) * weight;
+  const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
+  return strange + (more && 15 + off) + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
+}
