@@ -743,6 +743,16 @@ it.each<[what: string, sales: [sold: number, owed: number, days: number][], come
     1946.38,
     "56,71 a menos",
   ],
+  [
+    "those of a weekend",
+    [
+      [1590, 1464.4, 4],
+      [279.6, 275.69, 4],
+      [89.9, 87.02, 3],
+    ],
+    1779.4,
+    "47,71 a menos",
+  ],
 ])("a card company pays all sales of a day for a fee that is not known: %s", async (_, sold, come, rest) => {
   const bank = makeBank();
   const sales = sold.map(([valorVendido, valor, days], place) => ({

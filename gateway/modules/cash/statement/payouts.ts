@@ -127,8 +127,13 @@ const together = (open: readonly Invoice[]): Invoice[][] => {
 function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expected: (one: Invoice) => Day): Sales[] {
   const apart = (day: Day) =>
     Math.min(...[day, toBusinessDay(day, isBusinessDay)].map((one) => Math.abs(dayNumber(one) - dayNumber(data))));
-  const keyOf = (one: Invoice) => `${expected(one)} ${one.name}`;
-  const all = Map.groupBy(open, keyOf);
+  // By now those of a weekend come together.
+  const byNow = (some: readonly Invoice[]) =>
+    Map.groupBy(
+      some.filter((one) => expected(one) <= dayOf(data!)),
+      (one) => `${toBusinessDay(expected(one), isBusinessDay)} ${one.name}`,
+    );
+  const all = byNow(open);
   return together(open).flatMap((own) => {
     const days = [...Map.groupBy(own, expected)].toSorted(([one], [other]) => one.localeCompare(other));
     return inRows(days).map((row) => {
@@ -136,7 +141,7 @@ function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expec
       return {
         sales,
         apart: Math.max(apart(row[0]![0]), apart(row.at(-1)![0])),
-        isPart: [...Map.groupBy(sales, keyOf)].some(([key, some]) => some.length < all.get(key)!.length),
+        isPart: [...byNow(sales)].some(([key, some]) => some.length < all.get(key)!.length),
       };
     });
   });
