@@ -555,14 +555,19 @@ export class ContaService extends BaseCrudService<ContasJson> {
 
   /** Most titles that `contasPendentes` answers, the earliest first. */
   static readonly mostPending = 200;
-  async contasPendentes(first?: Date | null, last?: Date | null, tipo: string = this.tipo): Promise<ContasJson[]> {
+  async contasPendentes(
+    first?: Date | null,
+    last?: Date | null,
+    tipo: string = this.tipo,
+    conditions: FilterConditionJson[] = [],
+  ): Promise<ContasJson[]> {
     return noted("Erro ao buscar contas pendentes:", async () => {
       const request: ListContasRequestJson = {
         situacao: ["PENDENTE"],
         tipo,
         orderBy: [{ fieldName: "vencimento" }],
         orderDirection: ["asc"],
-        filter: { limit: ContaService.mostPending },
+        filter: { limit: ContaService.mostPending, conditions },
         ...(first && { vencimentoGte: dayEdge(first, "from") }),
         ...(last && { vencimentoLte: dayEdge(last, "to") }),
       };
