@@ -791,6 +791,23 @@ it.each([100, 98.5])("finds the sales of which a card company has taken a refund
   bookPayment(ana, made[2]!.id!, { caixaId: bank.caixaId, valor: 500 });
 });
 
+it("a refund that takes the payouts of several days leaves none of their sales open", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Serrana Cartões", descricao: "Venda" };
+  const sales = [137.74, 215.17, 3072.17].map((valor, place) => ({
+    ...{ ...card, key: newId(), valor, valorVendido: valor * 1.08, vencimento: startOf(ago([6, 5, 2][place]!)) },
+  }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  bank.books(8, -1890, { descricao: "Devolução nº 4", tipoPagamento: "CARTAO DEBITO" });
+  await bank.says([2, 1741.09, "SERRANA CARTOES"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(
+    /3\.425,08 em aberto em 3 contas. Faltam os R\$.1\.890,00 que voltaram/,
+  );
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 1741_09]);
+  expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(3).fill("QUITADO"));
+});
+
 it("finds what went back to a card without its fee, which the card company gives back", async () => {
   const bank = makeBank();
   bank.books(3, -500.4, { descricao: "Devolução nº 2", tipoPagamento: "CARTAO DEBITO" });

@@ -306,9 +306,18 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
   if (shared) return { ...shared, isShared: true };
   // Who pays a day by one line pays all of it, though a part of it may come nearer to what the register expects.
-  const days = possible.filter(({ isPart }) => !isPart);
-  const whole = !alone || isExact(alone) || others.length ? undefined : likeliest(come, days, bills, refunds);
+  const isSure = !alone || isExact(alone) || others.length > 0;
+  const days = isSure ? [] : [...possible.filter(({ isPart }) => !isPart), ...sinceRefund(context, line, alone)];
+  const whole = likeliest(come, days, bills, refunds);
   return whole ?? alone ?? likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
+}
+
+/** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
+function sinceRefund(context: Context, line: ExtratoLancamentoJson, { sales, refunds }: Payout): Sales[] {
+  const [since] = refunds.map(({ createdAt }) => dayOf(createdAt!)).toSorted();
+  const isSince = ({ due, name }: Invoice) =>
+    dayOf(due!) >= since! && dayOf(due!) <= dayOf(line.data!) && sales.some((one) => one.name === name);
+  return since ? [{ sales: owedByCards(context, line, AT_ANY_TIME).filter(isSince), apart: 0 }] : [];
 }
 
 /** What is due by the line's day, the latest first, as far as the line pays it; or else all. */
