@@ -1188,7 +1188,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.135,73 \(\d+%\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
-  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s4\.760,20 \(/m);
+  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Peso médio de Queijo: Gina 0,259 kg, Hugo 0,51 kg$/m);
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(

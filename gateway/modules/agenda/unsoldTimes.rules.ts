@@ -28,10 +28,10 @@ const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => t
 
 const standing = { tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
 
-/** Whether a sale is worth the visit. */
-function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "valorTotal">) => boolean {
+/** Whether a sale is worth the visit: what a client takes home pays for no work. */
+function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "valorTotalServico">) => boolean {
   const price = priceOf(context, event);
-  return ({ valorTotal }) => 2 * toCents(valorTotal) >= price;
+  return ({ valorTotalServico }) => 2 * toCents(valorTotalServico) >= price;
 }
 
 /**
@@ -46,7 +46,7 @@ function hasBought(context: Context, event: EventJson, visits: ReadonlySet<strin
   const visitDay = dayOf(startTime);
   const isVisit = (moment: string) => visits.has(visitOf(customerId, moment));
   const isFor = (order: PedidoJson) => {
-    const { createdAt = "", dataHoraFechamento = createdAt, servicos = [], valorTotal, valorTotalServico } = order;
+    const { createdAt = "", dataHoraFechamento = createdAt, servicos = [], valorTotalServico } = order;
     const worth = price ? (2 * toCents(valorTotalServico)) / price : Infinity;
     const period = periodOf(order);
     if (period) {
@@ -57,7 +57,7 @@ function hasBought(context: Context, event: EventJson, visits: ReadonlySet<strin
     const days = Math.abs(daysBetween(dayOf(day), visitDay));
     const isForSeveral = worth >= 3;
     if (seriesId && isForSeveral && days < (price ? (worth / times) * USUAL : MONTH)) return true;
-    return 2 * toCents(valorTotal) >= price && days <= NEAR && (!days || isForSeveral || !isVisit(day));
+    return 2 * toCents(valorTotalServico) >= price && days <= NEAR && (!days || isForSeveral || !isVisit(day));
   };
   return orders(context)
     .list({ match: { ...standing, "pessoa.id": customerId } })
@@ -82,12 +82,12 @@ const isForVisit =
  * is one client's.
  */
 function buyersByName(context: Context): (event: EventJson) => boolean {
-  const days = new Map<string, Pick<PedidoJson, "pessoa" | "valorTotal">[]>();
+  const days = new Map<string, Pick<PedidoJson, "pessoa" | "valorTotalServico">[]>();
   return (event) => {
     const day = dayOf(event.startTime!);
     const conditions = between("createdAt", startOf(day), startOf(addDays(day, 1)));
     const sales = days.get(day) ?? [
-      ...orders(context).parts(["pessoa", "valorTotal"], { match: standing, conditions }),
+      ...orders(context).parts(["pessoa", "valorTotalServico"], { match: standing, conditions }),
     ];
     days.set(day, sales);
     const isEnough = isWorth(context, event);

@@ -148,10 +148,12 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
       const other = turns(context)
         .list({ match: { aberto: true } })
         .find((turn) => turn.operadorId && turn.id !== turno.id && cashIn(context, turn) > 0);
+      // Whoever counts the drawer does so without knowing what should be there.
+      const held = context.can("financeiro.fechamento_caixa.aceita") ? `tem ${there}` : "não tem tanto";
       throw invalid(
         other
-          ? `O seu caixa tem ${there} em dinheiro. O que está no de ${other.operadorNome} sai por uma sangria dele.`
-          : `O caixa tem ${there} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
+          ? `O seu caixa ${held} em dinheiro. O que está no de ${other.operadorNome} sai por uma sangria dele.`
+          : `O caixa ${held} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
         "valor",
       );
     }

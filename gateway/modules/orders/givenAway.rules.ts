@@ -119,9 +119,11 @@ joinSales("givenAway", {
     const known = order.totalVisto;
     const seen = Math.max(mostSeen(before, user), toCents(known?.pediu));
     const isSame = askedBy(order) === askedBy(before);
-    const less = { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
+    const less = isSame
+      ? known
+      : { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
     const saiu = emptiedBy({ ...order, totalVisto: less }, before, user);
-    const totalVisto = isSame ? known : { ...less, saiu };
+    const totalVisto = { ...less, saiu };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
     if (before.situacao === "FECHADO" && isSold) tellNotes(context, order, before);

@@ -30,7 +30,7 @@ const habits = {
   },
   left: { what: "Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado", of: "do recebido" },
   // The same bill may have served two groups of guests.
-  late: { what: "Contas de mesa pagas em dinheiro meia hora depois de pedidas", of: "das contas em dinheiro" },
+  late: { what: "Contas de mesa pagas meia hora depois de pedidas", of: "das contas de mesa" },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do recebido" },
 } satisfies Record<string, Habit>;
 

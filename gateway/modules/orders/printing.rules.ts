@@ -262,12 +262,12 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
 }
 
 /**
- * Somebody else has seen what an open order asks for: the store room, which hands out its goods for this paper whatever becomes of it, or
- * the guests of a table.
+ * Somebody else has seen what an open order asks for: the guests of a table, or whoever hands out goods or cuts them by this paper,
+ * whatever becomes of the order.
  */
-function noteSeen(context: Context, { id = "", situacao, tipo, consumptionControl }: PedidoJson, purpose: Purpose) {
-  const isBill = purpose === "sale" && Boolean(consumptionControl?.number);
-  if (situacao !== "PENDENTE" || documentType(tipo).isOffer || !(isBill || purpose === "fetching")) return;
+function noteSeen(context: Context, { id = "", situacao, tipo, consumptionControl }: PedidoJson, isForWork: boolean) {
+  const isBill = !isForWork && Boolean(consumptionControl?.number);
+  if (situacao !== "PENDENTE" || documentType(tipo).isOffer || !(isBill || isForWork)) return;
   const seen = (order: PedidoJson): PedidoJson => {
     const { pediu = 0, conta } = order.totalVisto ?? {};
     const asked = fromCents(askedBy(order));
@@ -302,7 +302,7 @@ rule(
     const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
-      if (purpose) noteSeen(context, order, purpose);
+      if (purpose !== "receipt") noteSeen(context, order, fetching || measures);
       const copia = purpose ? copyText(context, order, purpose) : "";
       return { ...printData(context, fetching ? keptOf(context, order) : order, parts, index), copia };
     });

@@ -170,7 +170,7 @@ joinWeek({
       addLeft(sale);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line);
       const isLate = Date.parse(dataHoraFechamento) - Date.parse(totalVisto?.conta ?? "") > LATE;
-      if (consumptionControl?.number) habits.add("late", name, isLate ? total : 0, total);
+      if (consumptionControl?.number) habits.add("late", receiver, isLate ? total : 0, total);
       // All who are only a typed name would be one client.
       if (pessoa.id && sale.servicos?.length) {
         const visit = visitOf(pessoa.id, dataHoraFechamento);
@@ -197,7 +197,7 @@ joinWeek({
     for (const [visit, { name, sold }] of served) habits.add("left", name, (booked.get(visit) ?? 0) - sold);
     return [
       ...habits.lines(context),
-      ...weights.lines(),
+      ...weights.lines(context),
       ...[...often]
         .filter(([, count]) => count >= FEW)
         .map(

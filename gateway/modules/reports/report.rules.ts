@@ -191,8 +191,11 @@ rule(
     if (to !== context.user.email) context.demand("comunicacao.mensagem.cria");
     const report = reportName ? findReport(context, { nome: reportName }) : undefined;
     const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
-    mailReport(context, { to: email, subject: subject || fileName, text: message, file });
-    if (to !== context.user.email) noteWritten(context, [to]);
+    const isOwn = to === context.user.email;
+    // Text and file are what he has sent.
+    const text = isOwn ? message : `${message}\n\nEnviado por ${context.user.name}`.trim();
+    mailReport(context, { to: email, subject: subject || fileName, text, file });
+    if (!isOwn) noteWritten(context, [to]);
     return { result: "OK" };
   },
 );

@@ -5,7 +5,6 @@ import {
   type CaseReactionJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
-import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
 import type { Context } from "../../core/context.ts";
@@ -187,7 +186,7 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
     });
     renewQuotes(context, deleted);
     const sentAt = formatDatetime(message.createdAt, "DD/MM/YYYY HH:mm");
-    const said = wasRead(message) && namesContact(message.content) ? `, que dizia: ${message.content}` : "";
+    const said = wasRead(message) && message.content ? `, que dizia: ${message.content}` : "";
     if (isOut)
       addLine(context, getCase(context, caseId), `${context.user.name} apagou a sua mensagem de ${sentAt}${said}`);
     const item = getCase(context, caseId);

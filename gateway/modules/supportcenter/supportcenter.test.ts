@@ -775,14 +775,10 @@ it("takes back and changes only what the channel can take back and change", asyn
   const after = await messages(id);
   expect(after.at(-1)).toMatchObject({
     isSystem: true,
-    content: expect.stringMatching(/^Camila.* apagou a sua mensagem/),
+    // What somebody has read was said, as where to pay.
+    content: expect.stringMatching(/^Camila.* apagou a sua mensagem.*, que dizia: R\$ 55$/),
   });
-  expect(JSON.stringify([after, (await list(camila)).caseList])).not.toContain("R$ 5");
-  // Where somebody was to pay stays known.
-  const key = await send(camila, id, "Pague por 31911110000");
-  later(3 * 60 * SECOND);
-  await post(camila, `${id}/messages/delete`, { interactionId: key.id });
-  expect((await messages(id)).at(-1)?.content).toMatch(/que dizia: Pague por 31911110000$/);
+  expect(JSON.stringify([after.slice(0, -1), (await list(camila)).caseList])).not.toContain("R$ 5");
   const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
   const sent = await send(camila, mail.id!, "Bom dia");
   expect(await outcome(post(camila, `${mail.id}/messages/delete`, { interactionId: sent.id }))).toContain(

@@ -546,7 +546,7 @@ export function storeOrder(
 ): PedidoJson {
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    demandFewWords(changed, before);
+    demandFewLetters(changed, before);
     const named = withStaffNames(context, withRegisteredName(context, changed, before));
     const own = withSellersLines(withOwnLines(named), before);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
@@ -663,15 +663,22 @@ function withStaffNames(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-/** So many signs in all notes of the lines: whoever looks at an order reads them with it. */
-const MOST_NOTES = 100_000;
+/** So many letters has a line, or another row; and so many more a document as a whole. Whoever looks at it reads all of them. */
+const [ROWS_LETTERS, MOST_LETTERS] = [1000, 100_000];
 
-function demandFewWords(order: PedidoJson, before: PedidoJson | undefined): void {
-  const wordsIn = ({ produtos = [], servicos = [] }: PedidoJson): number =>
-    [...produtos, ...servicos].reduce((sum, { obs = "", observacao = "" }) => sum + obs.length + observacao.length, 0);
-  const length = wordsIn(order);
-  if (length > MOST_NOTES && !(before && length <= wordsIn(before)))
-    throw invalid("As observações dos itens são longas demais. Resuma-as, ou anexe um arquivo.", "pedido.produtos");
+function lettersIn(value: unknown): number {
+  if (typeof value === "string") return value.length;
+  if (!value || typeof value !== "object") return 0;
+  return Object.values(value).reduce<number>((sum, one) => {
+    const isRow = Array.isArray(value) && typeof one === "object";
+    return sum + (isRow ? Math.max(0, lettersIn(one) - ROWS_LETTERS) : lettersIn(one));
+  }, 0);
+}
+
+function demandFewLetters(order: PedidoJson, before: PedidoJson | undefined): void {
+  const letters = lettersIn(order);
+  if (letters > MOST_LETTERS && !(before && letters <= lettersIn(before)))
+    throw invalid("Os textos deste documento são longos demais. Resuma as observações, ou anexe um arquivo.", "pedido");
 }
 
 /** Uses the delivery address if the buyer gave no other, with the city code that notes need. */

@@ -1,6 +1,6 @@
 /** What others have seen that a sale asks for. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { sellersDiscount } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 
@@ -57,15 +57,33 @@ export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: stri
   );
 }
 
+/** What each item comes to: another one in the same line is somebody else's, too. */
+function worthByItem({ produtos = [], servicos = [] }: PedidoJson): Map<string, Cents> {
+  const worth = new Map<string, Cents>();
+  const add = (item = "", price = 0, quantity = 0) =>
+    worth.set(item, (worth.get(item) ?? 0) + lineTotal(price, quantity));
+  for (const { variationProductId, produtoId, nome, valorUnitario, quantidade } of produtos)
+    add(variationProductId || produtoId || nome, valorUnitario, quantidade);
+  for (const { servicoId, servicoNome, valorUnitario, quantidade } of servicos)
+    add(servicoId || servicoNome, valorUnitario, quantidade);
+  return worth;
+}
+
 /**
  * What each user has taken off until less was left than had gone, with this change by one of them: the next customer's goods make up for
  * nothing.
  */
 export function emptiedBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
   const { saiu = {}, reducoes = {} } = order.totalVisto ?? {};
-  const change = askedBy(before) - askedBy(order);
-  const isEmptied = change > 0 && toCents(sum(Object.values(reducoes))) > askedBy(order);
-  return isEmptied ? { ...saiu, [userId]: sum([saiu[userId], fromCents(change)]) } : saiu;
+  const now = worthByItem(order);
+  let [gone, kept] = [0, 0];
+  for (const [item, worth] of worthByItem(before)) {
+    const left = Math.min(worth, now.get(item) ?? 0);
+    kept += left;
+    gone += worth - left;
+  }
+  const isEmptied = gone > 0 && Math.max(gone, toCents(sum(Object.values(reducoes)))) > kept;
+  return isEmptied ? { ...saiu, [userId]: sum([saiu[userId], fromCents(gone)]) } : saiu;
 }
 
 /** What each user has taken off a sale before it was paid, also where the next customer's goods have come into it. */
