@@ -967,18 +967,25 @@ it("what is bought or drawn out pays no bill of about this amount, and energy no
   expect(bills.map(isPaid)).toEqual([false, false]);
 });
 
-it("a wage with the commissions of the month before is paid whole, though goods of one sale went back since", async () => {
+it.each([
+  ["Raul Ondina", "for goods that went back since", -14.6, /saem das próximas comissões/, 93.01],
+  ["Enzo Quadros", "for something else", 0, /14,60 são lançados/, 107.61],
+])("%s gets his wage, last month's commissions and more: %s", async (name, _, lost, asks, left) => {
   const bank = makeBank();
-  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Raul Ondina" });
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name });
+  const his = { pessoaId, pessoaNome: name };
   const earned = [
     [33, 501.2],
     [29, 107.61],
   ].map(([days = 0, valor = 0]) => {
-    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(days)), pessoaId, pessoaNome };
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(days)), ...his };
     return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [line])[0]!.id!;
   });
-  const wage = enter("Salário", 1900, { pessoaId, pessoaNome, vencimento: startOf(ago(26)) });
-  await bank.says([26, -2415.8, "PIX ENVIADO RAUL ONDINA"]);
-  expect(await launched(bank, -2415.8)).toMatch(/2\.401,20 em aberto em 2 contas\. Os outros R\$.14,60 são lançados/);
+  const mudancas = [{ em: startOf(ago(28)), valor: lost }];
+  titles(ana).update(earned[0]!, { ...titles(ana).get(earned[0]!), mudancas });
+  const wage = enter("Salário", 1900, { ...his, vencimento: startOf(ago(26)) });
+  await bank.says([26, -2415.8, `PIX ENVIADO ${name.toUpperCase()}`]);
+  expect(await launched(bank, -2415.8)).toMatch(asks);
   expect([await launched(bank, -2415.8, "SIM"), ...[wage, ...earned].map(isPaid)]).toEqual(["done", true, true, false]);
+  expect(titles(ana).get(earned[1]!).valorAberto).toBe(left);
 });

@@ -3,10 +3,10 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { percentOf, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
-import { isRecurring } from "../../titles/shared/titles.ts";
+import { isRecurring, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
@@ -130,12 +130,31 @@ function ofMonthsOver({ line, invoices }: Asked): readonly Invoice[] {
   return latest.length < earned.length ? invoices.filter((one) => !latest.includes(one)) : invoices;
 }
 
+/** What the line's person has lost of his commissions after their month, by returns: whoever pays by that month's report pays it as well. */
+function lostSince({ context, line, invoices }: Asked): Cents {
+  const month = dayOf(line.data!).slice(0, 7);
+  const pessoaId = invoices.find(({ title }) => title?.origem === COMMISSION)?.title!.pessoaId;
+  const earned = pessoaId ? titles(context).list({ match: { tipo: "pag", origem: COMMISSION, pessoaId } }) : [];
+  const changes = earned.flatMap(({ mudancas = [] }) => mudancas).filter(({ em }) => dayOf(em!).slice(0, 7) >= month);
+  return -addCents(changes.map(({ valor }) => toCents(valor)));
+}
+
 /** A part of what is owed to whom the line names, or more than that. */
 function ofOwn(asked: Asked): SameMoney[] {
   const { context, line, invoices, paid } = asked;
   if (!invoices.length) return [];
   const over = ofMonthsOver(asked);
-  if (paid >= owedIn(over)) return [paysWhole(asked, over)];
+  const more = paid - owedIn(over);
+  const next = invoices.filter((one) => !over.includes(one));
+  if (more > 0 && more <= owedIn(next) && more === lostSince(asked))
+    return [
+      {
+        question: `${openIn(asked, over)} Os outros ${asked.money(more)} são de vendas que voltaram depois, e saem das próximas comissões.`,
+        about: over.map(idOf),
+        agree: () => payTogether(context, line, [...over, ...next]),
+      },
+    ];
+  if (more >= 0) return [paysWhole(asked, over)];
   return [
     {
       question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
