@@ -707,9 +707,8 @@ it("a month that a stranger pays is found, though it bears a fine by now", async
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Ulda Quitéria" }).id, nome: "Ulda Quitéria" };
   const servicos = [{ id: "1", servicoNome: "Vaga", quantidade: 1, valorUnitario: 223 }];
   const monthly = { recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
-  const contract = { ...monthly, startDate: startOf(ago(3)), dueDate: startOf(ago(3)) };
-  const { id = "", ...order } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
-  orders(ana).update(id, { ...order, contract: { ...order.contract, encargos: 4.62 }, divida: 227.62 });
+  const contract = { ...monthly, startDate: startOf(ago(3)), dueDate: startOf(ago(3)), multaPercentual: 2.07 };
+  const { id = "" } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
   await bank.says([1, 223, "PIX RECEBIDO CLARA MENDES"]);
   expect(await launched(bank, 223)).toMatch(/223,00 faltam em .*Ulda Quitéria, sem R\$\s4,62 de multa/);
   expect([await launched(bank, 223, "SIM"), orders(ana).get(id).situacao]).toEqual(["done", "FECHADO"]);
@@ -988,4 +987,44 @@ it.each([
   expect(await launched(bank, -2415.8)).toMatch(asks);
   expect([await launched(bank, -2415.8, "SIM"), ...[wage, ...earned].map(isPaid)]).toEqual(["done", true, true, false]);
   expect(titles(ana).get(earned[1]!).valorAberto).toBe(left);
+});
+
+it("a deposit for what was only offered is the customer's credit, and pays the order with its rest", async () => {
+  const bank = makeBank();
+  const order = sell(bank, "Rute Quaresma", 2100);
+  const { id = "", ...sold } = orders(ana).get(order);
+  // Until he agrees, it is a quote.
+  orders(ana).update(id, { ...sold, tipo: "orc" });
+  await bank.says([5, 1000, "PIX RECEBIDO RUTE QUARESMA"]);
+  expect(await launched(bank, 1000)).toMatch(/Rute Quaresma não deve nada .*Orçamento.* ficam como crédito do cliente/);
+  expect(await launched(bank, 1000, "SIM")).toBe("done");
+  const made = sell(bank, "Rute Quaresma", 2100);
+  orders(ana).update(made, { ...orders(ana).get(made), pessoa: sold.pessoa });
+  orders(ana).update(id, { ...sold, situacao: "CANCELADO" });
+  await bank.says([0, 1100, "PIX RECEBIDO RUTE QUARESMA"]);
+  expect(await launched(bank, 1100)).toMatch(/1\.100,00 e os R\$.1\.000,00 .* pagam tudo/);
+  expect([await launched(bank, 1100, "SIM"), orders(ana).get(made).situacao]).toEqual(["done", "FECHADO"]);
+  const letters = ana
+    .records(CartaCreditoSchema)
+    .list({ match: { "pessoa.nome": "Rute Quaresma", situacao: "ABERTA" } });
+  expect([letters, bank.balance()]).toEqual([[], 2100_00]);
+});
+
+it("where the bank tells only a first name, all who have it are asked about, and whose debt comes nearest is first", async () => {
+  const bank = makeBank();
+  const [, own] = [610, 433.35].map((valor, place) => owe("rec", `Zenaide ${["Quadros", "Valadão"][place]}`, valor));
+  await bank.says([0, 433, "PIX TRANSF ZENAIDE31/03"]);
+  expect(await launched(bank, 433)).toMatch(/^MESMO_DINHEIRO: Zenaide Valadão tem.*\nZenaide Quadros tem/);
+  expect([await launched(bank, 433, "SIM"), titles(ana).get(own!).divida]).toEqual(["done", 0.35]);
+});
+
+it("the deposit of whom the bank doesn't name is asked about, and a stranger's money for a debt of next month", async () => {
+  const bank = makeBank();
+  const order = sell(bank, "Quirino Tavora", 7406);
+  const debt = owe("rec", "Otília Quintão", 1213.4, { vencimento: startOf(ago(-30)) });
+  await bank.says([0, 3703, "PIX RECEBIDO"], [0, 1213.4, "PIX RECEBIDO JR REFORMAS LTDA"]);
+  expect(await launched(bank, 3703)).toMatch(/7\.406,00 faltam em .*Quirino Tavora.*3\.703,00 pagam uma parte/);
+  expect(await launched(bank, 1213.4)).toMatch(/\(Otília Quintão\)/);
+  expect([await launched(bank, 3703, "SIM"), await launched(bank, 1213.4, "SIM")]).toEqual(["done", "done"]);
+  expect([orders(ana).get(order).divida, isPaid(debt)]).toEqual([3703, true]);
 });

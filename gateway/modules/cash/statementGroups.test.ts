@@ -17,7 +17,7 @@ import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { returned, written } from "../billing/bankFiles.ts";
-import { chargeLate } from "../contracts/late.ts";
+import { chargeLate } from "../contracts/shared/late.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { bookPayment, dateBack, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
@@ -203,7 +203,7 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
 
 it.each([
   [100, "."],
-  [0, ", sem R$ 2,10 de multa e juros, que deixam de ser cobrados."],
+  [0, ", sem R$ 2,07 de multa e juros, que deixam de ser cobrados."],
 ])("money for a month of a contract is received there, and not booked beside it", async (more, rest) => {
   const bank = makeBank();
   const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId, disponivelVenda: true };

@@ -36,7 +36,7 @@ import { keepCredit, noted } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
-import { chargeLate, lateChargesOf, tellForgiven } from "./late.ts";
+import { chargeLate, lateChargesOf, tellForgiven } from "./shared/late.ts";
 import { monthOf, tellCourtesy, tellLess, tellLongPeriods } from "./lessRevenue.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";

@@ -31,7 +31,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { amountFor } from "../pos/shared/charging.ts";
-import { chargeLate } from "./late.ts";
+import { chargeLate } from "./shared/late.ts";
 import { passOverLeavers } from "./shared/renewal.ts";
 
 let shop: TestCompanies;

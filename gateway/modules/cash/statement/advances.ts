@@ -1,8 +1,11 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
+import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
 import { amountOf, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { isEnteredAfter, launchedUntil, lineLaunched } from "./enteredLater.ts";
+import { standingAround } from "./counterparts.ts";
+import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoicesOf, owedIn } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
@@ -11,13 +14,21 @@ import { ofSender } from "./people.ts";
 /** So long before the harvest, farmers get advances for it. */
 const ADVANCE_DAYS = 180;
 
+/** Money that came before its debt: launched as new, or kept as this person's credit. */
+const cameBefore = ({ context, line }: Asked, pessoaId: string | undefined, days: number): MovimentoCaixaJson[] => [
+  ...launchedUntil(context, line.caixaId!, line.data!, days),
+  ...(pessoaId ? standingAround(context, line, { source: "TITULO", pessoaId }, days, 0) : []).filter(
+    ({ sourceId = "" }) => isUnusedFound(context, sourceId),
+  ),
+];
+
 /** Whether with this line the advance comes to all that is open, or to a part of it. */
 function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
   const { context, line, isIncome, invoices, paid } = asked;
   const rest = owedIn(invoices) - paid;
   if (rest <= 0) return undefined;
   const [first] = invoices;
-  const found = launchedUntil(context, line.caixaId!, line.data!, isAll ? ADVANCE_DAYS : undefined).flatMap((own) => {
+  const found = cameBefore(asked, first!.person, isAll ? ADVANCE_DAYS : LAUNCHED_DAYS).flatMap((own) => {
     const amount = isIncome ? toCents(own.valor) : -toCents(own.valor);
     const isFitting = amount > 0 && (isAll ? amount <= rest : amount < rest);
     if (!isFitting || !invoices.some((one) => isEnteredAfter(idOf(one), own.id))) return [];

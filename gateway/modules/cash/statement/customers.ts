@@ -4,7 +4,7 @@
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -145,9 +145,22 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   };
 }
 
+/** Whether two amounts differ by a few cents only, or by as little as people round. */
+const isAbout = (one: Cents, other: Cents): boolean => Math.abs(one - other) <= percentOf(other, 1);
+
+/** What was due first, though it was rounded, or paid with the fine of another day. */
+function nearly(asked: Asked, account: Account): SameMoney | undefined {
+  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, owedIn(own)));
+  return first && about(asked, first);
+}
+
+/** Whether people pay such a part of a sale: about a half, or a round amount that is no small one. */
+const isPart = (paid: Cents, owed: Cents): boolean =>
+  isAbout(paid * 2, owed) || (paid < owed && paid % 50_00 === 0 && paid * 5 >= owed);
+
 /** A part of a sale, such as the deposit for a wedding. */
 function aPart(asked: Asked, account: Account): SameMoney | undefined {
-  const own = account.find(({ sale, owed }) => sale && owed > asked.paid);
+  const own = account.find(({ sale, owed }) => sale && isPart(asked.paid, owed));
   return (
     own && {
       question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
@@ -157,10 +170,16 @@ function aPart(asked: Asked, account: Account): SameMoney | undefined {
   );
 }
 
-const amounts = { exactly, about, aPart };
+const amounts = { exactly, nearly, about, aPart };
 
-/** What is open with some customers and may be paid by the line, if it brings so much of it. */
+/** How far the line is from all that is open, or from a half. */
+const distance = ({ paid }: Asked, account: Account): Cents =>
+  Math.min(...[owedIn(account), owedIn(account) / 2].map((owed) => Math.abs(owed - paid)));
+
+/** What is open with some customers and may be paid by the line, if it brings so much of it: the likeliest first. */
 export const owedBy =
   (who: keyof typeof payers, amount: keyof typeof amounts): Recogniser =>
   (asked) =>
-    asked.isIncome ? payers[who](asked).flatMap((account) => amounts[amount](asked, account) ?? []) : undefined;
+    payers[who](asked)
+      .toSorted((one, other) => distance(asked, one) - distance(asked, other))
+      .flatMap((account) => amounts[amount](asked, account) ?? []);

@@ -18,7 +18,7 @@ import { AGAIN_DAYS, around, dayNumber, NEAR } from "./reach.ts";
 const TOLD_DAYS = NEAR.movement;
 
 /** How far back launched lines are looked through: statements are read once a month at least. */
-const LAUNCHED_DAYS = 60;
+export const LAUNCHED_DAYS = 60;
 
 /** Ids begin with the second in which they were drawn. */
 export const isEnteredAfter = (id = "", other = "") => id.slice(0, 8) >= other.slice(0, 8);
@@ -35,9 +35,10 @@ export const launchedUntil = (
     .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], days, 0) })
     .filter(isStanding);
 
-/** The line that was launched as this money, if it still stands for all of it and nothing else. */
-export function lineLaunched(context: Context, { id, sourceId = "" }: MovimentoCaixaJson) {
-  const line = lines(context).find(sourceId);
+/** The line that brought this money, if it still stands for all of it and nothing else. */
+export function lineLaunched(context: Context, movement: MovimentoCaixaJson): ExtratoLancamentoJson | undefined {
+  const { id, source, sourceId = "" } = movement;
+  const line = source === "EXTRATO" ? lines(context).find(sourceId) : linesOf(context, movement)[0];
   return line?.situacao === "CONCILIADO" && movementsOfLine(line).join() === id ? line : undefined;
 }
 

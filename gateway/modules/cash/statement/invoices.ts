@@ -6,11 +6,12 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
+import { lateChargesOf } from "../../contracts/shared/late.ts";
 import { returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
@@ -95,12 +96,14 @@ export function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]):
     .toSorted(byDue);
 }
 
-export function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
-  const { pessoa = {}, contract } = sale;
+function invoiceOfSale(context: Context, order: PedidoJson, day: Day): Invoice {
+  const { pessoa = {}, contract } = order;
   const due = contract?.dueDate;
-  // Who has paid in time owes no fine, however late his payment is read here.
-  const owed = owedCents(sale) - (due && day <= dayOf(due) ? openCharges(sale) : 0);
-  return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed };
+  // With the fine of the day on which he paid, however late that is read here.
+  const sale = due
+    ? { ...order, contract: { ...contract, encargos: fromCents(lateChargesOf(context, order, day)) } }
+    : order;
+  return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed: owedCents(sale) };
 }
 
 /** What is open with each of these people, the earliest due first. */
@@ -117,7 +120,7 @@ export function accountsWith(
   const debts = openInvoices(context, line, { tipo: valor > 0 ? "rec" : "pag", ...debtor });
   const sales = (valor > 0 ? orders(context).list({ match: { situacao: "PENDENTE", ...buyer } }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
-    .map((sale) => invoiceOfSale(sale, paidOn(line)));
+    .map((sale) => invoiceOfSale(context, sale, paidOn(line)));
   return byPerson([...debts, ...sales]);
 }
 
@@ -179,12 +182,11 @@ export function isNextInstalment(context: Context, line: ExtratoLancamentoJson, 
 export const MOST_INTEREST = 10;
 
 /** Who buys on credit pays so many days later at most. */
-const CREDIT_DAYS = 45;
+const CREDIT_DAYS = 60;
 
-/** What is open with each customer and was sold or is due about the line's day: of a long work the rest since its last payment. */
+/** What is open with each customer of whom something was sold, is due or was paid in part about the line's day. */
 export function accountsAround(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   const { data = "", valor = 0 } = line;
-  const isNear = (moment?: string) => moment && Math.abs(dayNumber(moment) - dayNumber(data)) <= NEAR.title;
   const waiting = (query: Query<PedidoJson>) =>
     orders(context).list({ ...query, match: { situacao: "PENDENTE", ...query.match }, limit: MOST_SALES });
   const lately = {
@@ -193,15 +195,14 @@ export function accountsAround(context: Context, line: ExtratoLancamentoJson): I
   };
   const found = [...waiting({ match: { divida: valor } }), ...waiting(lately)];
   const sales = [...new Map(found.map((sale) => [sale.id, sale])).values()]
-    .filter(
-      ({ tipo, contract, createdAt, pagamentos }) =>
-        !documentType(tipo).isOffer && [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(isNear),
-    )
-    .map((sale) => invoiceOfSale(sale, paidOn(line)));
-  const debts = openInvoices(context, line, { tipo: "rec" }, [NEAR.title, CREDIT_DAYS]).filter(({ title }) =>
-    [title!.createdAt, title!.vencimento].some(isNear),
-  );
-  return byPerson([...debts, ...sales]);
+    .filter(({ tipo }) => !documentType(tipo).isOffer)
+    .map((sale) => invoiceOfSale(context, sale, paidOn(line)));
+  const debts = openInvoices(context, line, { tipo: "rec" }, [CREDIT_DAYS, CREDIT_DAYS]);
+  const isNear = ({ title, sale, due }: Invoice) =>
+    [due, title?.createdAt, sale?.contract ? "" : sale?.createdAt, sale?.pagamentos?.at(-1)?.createdAt].some(
+      (moment) => moment && Math.abs(dayNumber(moment) - dayNumber(data)) <= NEAR.title,
+    );
+  return byPerson([...debts, ...sales]).filter((account) => account.some(isNear));
 }
 
 /** So many open sales are looked through. */

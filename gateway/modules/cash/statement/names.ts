@@ -98,10 +98,14 @@ export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>)
     return named.flatMap(({ person, told }) => (told === most ? person : []));
   });
 
-/** Those; or all of whom the text has the first word, and no other name behind it. */
+/** Those; or all of whom the text has the first word, perhaps cut off, and no other name behind it. */
 export function mayBeNamedIn(text: string, people: readonly string[]): string[] {
   const [named] = fullyNamedIn([text], people);
-  return named!.length ? named! : people.filter((person) => isNamedIn(text, person) && !isOtherIn(text, person));
+  const last = toldIn(text).at(-1) ?? "";
+  const isCutOff = (person: string) => isTold(last, fold(person).split(" ")[0]!);
+  return named!.length
+    ? named!
+    : people.filter((person) => isCutOff(person) || (isNamedIn(text, person) && !isOtherIn(text, person)));
 }
 
 /** As banks call themselves, the ways of money, and what they invest. */

@@ -54,8 +54,16 @@ const incoming: Ranked = {
     owedBy("cards", "about"),
     besideAdvance,
     owedBy("stranger", "exactly"),
+    owedBy("nameless", "nearly"),
   ],
-  hardly: [paidTwice, paidAhead, owedBy("anybody", "exactly"), owedBy("family", "aPart"), ofBroughtDebts],
+  hardly: [
+    paidTwice,
+    paidAhead,
+    owedBy("anybody", "exactly"),
+    owedBy("family", "aPart"),
+    owedBy("nameless", "aPart"),
+    ofBroughtDebts,
+  ],
 };
 
 const outgoing: Ranked = {

@@ -3,6 +3,7 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -20,8 +21,8 @@ import { mayStand, standingAround } from "./counterparts.ts";
 import { launch } from "./launching.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
-import { knownIn, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
+import { knownIn, knownPeople, ofSender } from "./people.ts";
+import { isNamedIn, isSameNameIn, mayBeNamedIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
@@ -30,8 +31,7 @@ import { takeBack } from "./takingBack.ts";
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const { valor = 0 } = line;
   if (valor <= 0) return undefined;
-  // A boleto of the same day is credited after a Pix.
-  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS, TWIN_DAYS);
+  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
   return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
 }
 
@@ -226,27 +226,31 @@ export const paidTwice: Recogniser = (asked) => {
   );
 };
 
-/** At least what his contract costs, from whom the line names and who owes nothing now: he pays ahead. */
+/** How long people think about what they were offered. */
+const OFFER_DAYS = 60;
+
+/** Whoever owes nothing now pays ahead: at least a month of his contract, or the deposit for what he was offered. */
 export const paidAhead: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
-  const [name, ...others] = isIncome ? knownIn(context, [asked.sender])[0]! : [];
-  if (!name || others.length) return undefined;
-  const latest = orders(context)
-    .list({ match: { tipo: CONTRACT, "pessoa.nome": name } })
-    .find(
-      (one) =>
-        isLatest(one) &&
-        (one.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === "CONTRACT_STATUS_ACTIVE" &&
-        one.pessoa?.id &&
-        toCents(one.valorTotal) <= paid,
-    );
-  return (
-    latest && {
-      question:
-        `${name} não deve nada agora, e ${documentLabel(latest)} continua.` +
-        ` ${asked.money()} foram pagos adiantado, e ficam como crédito do cliente.`,
-      about: [latest.id],
-      agree: () => asked.match({ contaId: letterFor(context, latest.pessoa!.id!, line.valor!, "Pago adiantado") }),
-    }
-  );
+  const { context, line, sender, paid } = asked;
+  const names = mayBeNamedIn(sender, knownPeople(context, [sender]));
+  const isRunning = (one: PedidoJson) =>
+    isLatest(one) &&
+    (one.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === "CONTRACT_STATUS_ACTIVE" &&
+    toCents(one.valorTotal) <= paid;
+  const isOffered = ({ situacao, createdAt, valorTotal }: PedidoJson) =>
+    situacao === "PENDENTE" && dayNumber(line.data) - dayNumber(createdAt) <= OFFER_DAYS && toCents(valorTotal) >= paid;
+  const all = names.length ? orders(context).list({ match: { tipo: [CONTRACT, "orc"], "pessoa.nome": names } }) : [];
+  return all
+    .filter((one) => one.pessoa?.id && (one.tipo === CONTRACT ? isRunning(one) : isOffered(one)))
+    .map((one) => {
+      const { id, nome } = one.pessoa!;
+      const why = one.tipo === CONTRACT ? "continua" : "ainda não é uma venda";
+      return {
+        question:
+          `${nome} não deve nada agora, e ${documentLabel(one)} ${why}.` +
+          ` ${asked.money()} foram pagos adiantado, e ficam como crédito do cliente.`,
+        about: [one.id],
+        agree: () => asked.match({ contaId: letterFor(context, id!, line.valor!, "Pago adiantado") }),
+      };
+    });
 };

@@ -34,6 +34,13 @@ const FOUND = "EXTRATO";
 export const priceOfFound = (context: Context, letter: CartaCreditoJson): string =>
   withPrice(context, { ...letter, origem: FOUND, origemId: newId() }).title.id!;
 
+/** Whether this is the title of such a letter, of which its holder has used nothing yet. */
+export function isUnusedFound(context: Context, titleId: string): boolean {
+  const { origem, origemId = "" } = titles(context).find(titleId) ?? {};
+  const letter = origem === SOLD ? context.records(CartaCreditoSchema).find(origemId) : undefined;
+  return letter?.origem === FOUND && letter.situacao === "ABERTA" && letter.saldo === letter.valor;
+}
+
 /** Takes such a letter back, since its money was somebody else's. The price of any other stays owed. */
 export function takeBackFound(context: Context, titleId: string, reason: string): void {
   const { origem, origemId = "" } = titles(context).get(titleId);

@@ -1,19 +1,19 @@
 /** Fines and interest of contract cycles. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
-import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { isEffective, owedCents, paidCharges, payableCents } from "../../../src/modules/orders/shared/totals.ts";
-import type { Context } from "../../core/context.ts";
-import { inPortions } from "../../core/pieces.ts";
-import { changeOrder, orders } from "../orders/shared/orders.ts";
-import { tellTakenBack } from "../orders/shared/takenBack.ts";
-import { debtOn } from "../titles/shared/debt.ts";
-import { lateCharges, methodAt } from "../titles/shared/titles.ts";
-import { takesOnline } from "../pos/shared/openCharges.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel, documentPath } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective, owedCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { inPortions } from "../../../core/pieces.ts";
+import { changeOrder, orders } from "../../orders/shared/orders.ts";
+import { tellTakenBack } from "../../orders/shared/takenBack.ts";
+import { debtOn } from "../../titles/shared/debt.ts";
+import { lateCharges, methodAt } from "../../titles/shared/titles.ts";
+import { takesOnline } from "../../pos/shared/openCharges.ts";
 
 /** Fine and interest rates: those of the contract, else the lowest of the payment methods for the cycle, as they were when it was made. */
 function ratesOf(context: Context, cycle: PedidoJson) {
