@@ -211,9 +211,10 @@ function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): Sa
 /** Bills that were paid at once: those that come to just this amount, or all of which the line tells. */
 function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
   const likely = near
-    .filter(({ name }) => !name || told.paysBills)
-    .map((bill) => ({ bill, strange: strangeness(told, bill), apart: Math.abs(daysLate(told.asked, bill)) }))
-    .filter(({ strange, apart }) => strange < STRANGE && apart <= GROUP_DAYS)
+    .map((bill) => ({ bill, apart: Math.abs(daysLate(told.asked, bill)) }))
+    .filter(({ bill, apart }) => apart <= GROUP_DAYS && (!bill.name || told.paysBills))
+    .map((one) => ({ ...one, strange: strangeness(told, one.bill) }))
+    .filter(({ strange }) => strange < STRANGE)
     .toSorted((one, other) => one.strange + one.apart - other.strange - other.apart);
   return [comingTo(told.asked.paid, likely, ({ bill }) => bill.owed) ?? [], likely.filter(({ strange }) => !strange)]
     .filter(({ length }) => length > 1)

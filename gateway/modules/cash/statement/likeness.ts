@@ -76,10 +76,11 @@ export const MOST_DOUBT = 55;
 /** How doubtful it is that the line pays just these bills. */
 export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const more = ((told.asked.paid - owedIn(bills)) * 100) / owedIn(bills);
+  if (Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
   // Who pays late pays interest, and who pays early may have a discount.
-  const weight = !bills.some(isFixed) ? 1 : more > 0 === days > 0 || bills.every(isOfWages) ? 2 : 4;
-  const off = weight > 1 && more < -MOST_LESS ? 100 : Math.abs(more) * weight;
+  const weight = !bills.some(isFixed) || bills.every(isOfWages) ? 1 : more > 0 === days > 0 ? 2 : 4;
+  const off = bills.some(isFixed) && more < -MOST_LESS ? 100 : Math.abs(more) * weight;
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
   return strange + (more && 15 + off) + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
 }

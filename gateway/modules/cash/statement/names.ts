@@ -170,7 +170,10 @@ const BILLS: readonly RegExp[] = [
   /\b(contab|contador)/,
 ];
 
-export const billsIn = (text = ""): RegExp[] => BILLS.filter((kind) => kind.test(fold(text)));
+export function billsIn(text = ""): RegExp[] {
+  const words = fold(text);
+  return BILLS.filter((kind) => kind.test(words));
+}
 
 /** As they call the payment of a bill, or of several. */
 export const PAYS_BILLS =
