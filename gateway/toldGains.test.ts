@@ -615,6 +615,24 @@ it("dear goods that somebody writes into the notes of a paid sale stand in the w
   expect(toldOf("Ruth")).toEqual(["Ruth: R$ 684,00 em itens citados só nas observações de vendas hoje"]);
 });
 
+it("a sentence in a document that leads its customer's money elsewhere stands in the word of the week", async () => {
+  const boris = hire("Boris");
+  boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "12.345.678/0001-95" } } });
+  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+    pedido: { produtos: [{ produtoId: "grinder", quantidade: 1 }] },
+  });
+  for (const change of [
+    { obs: "Pix: 12345678000195" },
+    { obs: "Ligar para 31 98888-7777" },
+    { previsaoEntregaDescricao: "Nova chave Pix: 31911110000" },
+    { obs: "" },
+  ])
+    await post(boris, `/pedidos/${pedido.id}`, { pedido: change, updateMask: { paths: Object.keys(change) } }, "PUT");
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 689,00 em documentos que dizem onde pagar hoje"]);
+});
+
 it("what is paid without money stands in the word of the day", async () => {
   const olga = hire("Olga", "cashier");
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };

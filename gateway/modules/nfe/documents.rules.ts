@@ -13,6 +13,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import { Content } from "../../core/content.ts";
 import { isAccountants, tellTakenAlong } from "../../core/takenAlong.ts";
 import { path, rule } from "../../core/rules.ts";
@@ -107,9 +108,9 @@ function serve(
   tipo: TipoDocumento,
   { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService,
 ): void {
-  rule(method.danfe, ({ ids = [] }, context) => ({
+  rule(method.danfe, async ({ ids = [] }, context) => ({
     danfeTipo: "DANFE_TIPO_REPORT" as const,
-    danfeResponseList: ids.map((id) => {
+    danfeResponseList: await mapInPortions(ids, (id) => {
       const note = noteOf(context, id, tipo);
       const { numero = 0, serie = 0, chave } = note;
       return { numero, serie, chave, danfeData: JSON.stringify(danfeData(context, note)), filename: danfeName(note) };

@@ -1,0 +1,44 @@
+/**
+ * Customers read a document in the company's name: a sentence in it that says where to pay may lead their money to whoever has written
+ * it, in whichever of its texts. Shops write their own Pix key there, so what names another one stands in the word of the week.
+ */
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
+import type { Context } from "../../core/context.ts";
+import { unpunctuated } from "../../core/filter.ts";
+import { pick } from "../../core/pick.ts";
+import { joinSales } from "./shared/joining.ts";
+import { tellInWeek } from "./shared/takenBack.ts";
+
+/** What has texts that customers read. */
+const members = ["obs", "previsaoEntregaDescricao", "os", "delivery", "produtos", "servicos"] as const;
+const PAYS = /\b(pix|pague|deposit\w*|transfer\w*|transfira)\b/i;
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === "string"
+    ? PAYS.test(value) && namesContact(value)
+      ? [value]
+      : []
+    : value && typeof value === "object"
+      ? Object.values(value).flatMap(textsIn)
+      : [];
+
+/** Whether all numbers and addresses in a text are the company's own. */
+function isOwn(context: Context, text: string): boolean {
+  const known = unpunctuated(
+    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list()]),
+  );
+  const contacts = text.match(/\S+@\S+|\d(?:[ .()/-]{0,2}\d){7,}/g) ?? [];
+  return contacts.length > 0 && contacts.every((contact) => known.includes(unpunctuated(contact)));
+}
+
+joinSales("payees", {
+  stored: (context, order, before) => {
+    if (!context.caller.user || order.importado) return;
+    const known = before ? textsIn(pick(before, members)) : [];
+    const text = textsIn(pick(order, members)).find((one) => !known.includes(one) && !isOwn(context, one));
+    const amount = toCents(order.situacao === "PENDENTE" ? order.divida || order.valorTotal : 0);
+    if (text) tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words: text.slice(0, 120) });
+  },
+});
