@@ -394,16 +394,20 @@ export const ofOtherMachine: Recogniser = (asked) => {
   const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
   const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
   const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= NEAR_DAYS);
+  // What was sold lately may be due in a month if it was typed as that of a company which pays so late.
+  const lately = rows.length ? openByCards(context, line, AT_ANY_TIME, around([line.data!], 2 * MOST_DAYS, 1)) : [];
+  const soldFor = ({ title }: Invoice) => toCents(title!.valorVendido || title!.valor);
   return rows
     .toSorted((one, other) => one.apart - other.apart)
     .flatMap(({ sales }) => {
       const left = paid - owedIn(sales);
-      const other = open.find(
+      const ownFee = Math.ceil((100 * feeIn(sales)) / addCents(sales.map(soldFor)));
+      const other = [...open, ...lately].find(
         (one) =>
           !isTheirs(one) &&
           sales.some((own) => soldOn(own) === soldOn(one)) &&
           // The fee may be that of either company.
-          isLessFee(toCents(one.title!.valorVendido || one.title!.valor), left),
+          isLessFee(soldFor(one), left, Math.max(MOST_KEPT, ownFee)),
       );
       if (!other) return [];
       const what = `${other.label}: ${other.title!.descricao}, lançada como de ${other.name}`;
