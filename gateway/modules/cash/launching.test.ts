@@ -1039,3 +1039,15 @@ it("the deposit of whom the bank doesn't name is asked about, and a stranger's m
   expect([await launched(bank, 3703, "SIM"), await launched(bank, 1213.4, "SIM")]).toEqual(["done", "done"]);
   expect([orders(ana).get(order).divida, isPaid(debt)]).toEqual([3703, true]);
 });
+
+it("what a monthly bill costs less than planned is no discount", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Energia do Sul", 1100, { periodicidade: "MENSAL" });
+  await bank.says([0, -1068.2, "DEB AUT ENERGIA DO SUL"]);
+  expect([await launched(bank, -1068.2, "SIM"), isPaid(bill), bank.balance()]).toEqual(["done", true, -1068_20]);
+  const payments = titles(ana).get(bill).pagamentos!;
+  expect(payments.map(({ valor, valorDesconto }) => [valor ?? 0, valorDesconto ?? 0])).toEqual([
+    [0, 31.8],
+    [1068.2, 0],
+  ]);
+});

@@ -4,9 +4,10 @@ import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
-import { isRecurring, titles } from "../../titles/shared/titles.ts";
+import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
@@ -72,7 +73,12 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
   return {
     question: `${open} Os ${asked.money(-more)} a menos deixam de ser devidos.`,
     about,
-    agree: () => payTogether(context, line, [...others, { ...largest!, owed: largest!.owed + more, isWhole: true }]),
+    agree() {
+      // What is measured anew each month costs what it costs: that is no discount.
+      const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount: -more, reason: "Custou menos", at: line.data };
+      if (isRecurring(largest!.title!.periodicidade)) lowerPayable(context, idOf(largest!), less);
+      payTogether(context, line, [...others, { ...largest!, owed: largest!.owed + more, isWhole: true }]);
+    },
   };
 }
 

@@ -47,7 +47,7 @@ export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, it
     if (source === "TITULO" && sourceId !== contaId && isOwn) {
       takeBack(context, movement, reason, true);
       for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
-        if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason);
+        if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason, true);
     }
     if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason, true);
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);

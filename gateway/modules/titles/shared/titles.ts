@@ -685,14 +685,23 @@ export function lowerPayable(
   });
 }
 
-/** Undoes `lowerPayable`. If the title was replaced since, the last of its replacements is raised instead. Returns the changed title. */
-export function raisePayable(context: Context, titleId: string, paymentId: string, motivo: string): ContasJson {
+/**
+ * Undoes `lowerPayable`. If the title was replaced since, the last of its replacements is raised instead. Returns the changed title. `never`: it was
+ * somebody else's from the start.
+ */
+export function raisePayable(
+  context: Context,
+  titleId: string,
+  paymentId: string,
+  motivo: string,
+  never = false,
+): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const payment = title.pagamentos?.find(({ id }) => id === paymentId);
     if (!payment || !isBooked(payment)) return title;
     if (!title.faturaId) {
-      const kept = cancelPayment(context, titleId, paymentId, motivo);
+      const kept = cancelPayment(context, titleId, paymentId, motivo, { never });
       followSale(context, kept);
       return kept;
     }
