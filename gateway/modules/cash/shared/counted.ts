@@ -294,6 +294,7 @@ function takeBack(
   { id, competence, descricao }: MovimentoCaixaJson,
   tipoPagamento: string,
   change: Cents,
+  createdAt?: string,
 ): Cents {
   const placeOf = ({ planoContaId = "", centroCustoId = "", caixa = "" }: MovimentoCaixaJson) =>
     `${planoContaId} ${centroCustoId} ${caixa}`;
@@ -311,6 +312,7 @@ function takeBack(
       sourceId: closing.id!,
       key: `${id}:${EXPLAINED}:${newId()}`,
       competence,
+      createdAt,
       descricao: `Diferença do fechamento nº ${closing.numero} que se explica: ${descricao}`.slice(0, 200),
     } as const;
     book(context, account, posting, { turnoId: "", gaveta: own[0].gaveta ?? "" });
@@ -324,10 +326,18 @@ export const EXPLAINED = "explicado";
 /** Payment type for missing cash that nobody has booked as a loss. */
 export const UNEXPLAINED = "OUTROS";
 
-/** A movement explains a difference of an accepted closing: the correction of that money is taken back, or it would count twice. */
-export function explain(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
+/**
+ * A movement explains a difference of an accepted closing: the correction of that money is taken back, or it would count twice. `at`: when it had
+ * been there all the time, if not now.
+ */
+export function explain(
+  context: Context,
+  closing: FechamentoCaixaJson,
+  movement: MovimentoCaixaJson,
+  at?: string,
+): void {
   const [modalidade, change] = [kindOf(movement.tipoPagamento), toCents(movement.valor)];
-  const taken = takeBack(context, closing, movement, typeOfModality(modalidade), change);
+  const taken = takeBack(context, closing, movement, typeOfModality(modalidade), change, at);
   if (modalidade === "DINHEIRO" && change < 0) {
     // What other kinds had too much explains the missing cash first.
     const across = countedKinds

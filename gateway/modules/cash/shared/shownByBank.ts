@@ -26,8 +26,9 @@ export function trustBank(context: Context, turnoId: string): void {
   const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
   const shown = missing - toCents(sum(open.map(({ valor }) => valor)));
   const first = received.find((movement) => !open.includes(movement));
-  if (shown > 0 && first)
-    explain(context, closing, { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra" });
+  if (shown <= 0 || !first) return;
+  const there = { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra" };
+  explain(context, closing, there, closing.decididoEm);
 }
 
 /** The turns in which Pix was received that lines of the bank stand for now. */
