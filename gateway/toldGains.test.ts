@@ -176,6 +176,13 @@ it("nor is what somebody has paid or left, who is only a typed name, another one
   await post(nadir, "/pedidos/mescla", { tipo: "ped", ids: [other, merged], pessoaId: friend });
   expect(told()).toHaveLength(2);
 
+  // Two Marias may be one.
+  const maria = await write({ pessoa: { nome: "Maria Souza" }, previsaoEntrega: new Date().toISOString() });
+  await pay(maria, 689);
+  await rename(hire("Rita"), maria, { nome: "Maria Amiga" });
+  const { title, read } = inboxOf(boss, "loja.admin").at(-1)!;
+  expect([title, read]).toEqual([expect.stringMatching(/, de Maria Souza para Maria Amiga$/), true]);
+
   const awaited = await write({
     previsaoEntrega: new Date(Date.now() + 86_400_000).toISOString(),
     pessoa: { nome: "Dona Zulmira", telefone: "31988887777" },

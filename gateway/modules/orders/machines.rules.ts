@@ -9,7 +9,7 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
-import { tellOtherName } from "./otherNames.ts";
+import { tellNamesake, tellOtherName } from "./otherNames.ts";
 import { hasJustNamed } from "./postings.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { machineName, numbersOf } from "./shared/machines.ts";
@@ -26,6 +26,7 @@ function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): voi
   // Of what he has paid he hears anyway.
   if (!context.caller.user || !machineName(before.os) || before.pagamentos?.some(isEffective)) return;
   const former = formerBuyer(context, order, before, before.createdAt);
+  if (!former && !hasJustNamed(context, before)) tellNamesake(context, order, before, before.createdAt);
   if (!former || isNamesake(context, { ...before, pessoa: former }, order.pessoa) || hasJustNamed(context, before))
     return;
   const label = documentLabel(order);

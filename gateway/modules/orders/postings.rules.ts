@@ -43,7 +43,7 @@ import {
   titles,
   type TitleLine,
 } from "../titles/shared/titles.ts";
-import { tellOtherName } from "./otherNames.ts";
+import { tellNamesake, tellOtherName } from "./otherNames.ts";
 import { hasJustReceived, isAwaited } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
@@ -351,6 +351,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isJustNow(createdAt));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
   const former = isSlip && hasJustNamed(context, before) ? undefined : formerBuyer(context, order, before, paidAt[0]);
+  if (!former && !isSlip && isAwaited(context, before)) tellNamesake(context, order, before, paidAt[0]);
   const payer = former ?? before.pessoa ?? {};
   const isByStages = isPaidByStages(before);
   const isPaid = ({ id = "" }: SoldLine) => {

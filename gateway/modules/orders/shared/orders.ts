@@ -342,6 +342,15 @@ export function isSameBuyer(now: Buyer, was: Buyer): boolean {
   return known.length > 0 && (isSameWord(known[0], names[0]) || isWithin);
 }
 
+/** Whether they have one first name and no surname in common, as two Marias: mostly somebody was called by what he does. */
+export function isNamesake(now: Buyer, was: Buyer): boolean {
+  const number = onlyCpfCnpj(was.cpfCnpj);
+  if (!isSameBuyer(now, was) || (number && number === onlyCpfCnpj(now.cpfCnpj))) return false;
+  const [surnames, others] = [now, was].map((buyer) => wordsOf(buyer).slice(1)) as [string[], string[]];
+  const isCommon = surnames.some((word) => others.some((other) => isSameWord(word, other)));
+  return surnames.length > 0 && others.length > 0 && !isCommon;
+}
+
 /**
  * Who stood in a document before, or at a moment that counts, and is another one than it names by now; nothing if it has kept its
  * customer. A typed name could become any other word by word.
@@ -351,13 +360,14 @@ export function formerBuyer(
   { pessoa: now = {} }: PedidoJson,
   { id = "", pessoa: before = {} }: PedidoJson,
   moment = "",
+  isOther = (found: Buyer, was: Buyer): boolean => !isSameBuyer(found, was),
 ): Buyer | undefined {
   if (now.id === before.id && now.nome === before.nome && now.cpfCnpj === before.cpfCnpj) return undefined;
   const versions = orders(context).versions(id);
   const then = (versions.find(({ at }) => at <= moment) ?? versions.at(-1))?.data as PedidoJson | undefined;
   // Any number can be typed into the sale.
   const found = now.id ? { ...now, cpfCnpj: personOf(context, now.id)?.cpfCnpj } : now;
-  return [then?.pessoa ?? {}, before].find((was) => !isSameBuyer(found, was));
+  return [then?.pessoa ?? {}, before].find((was) => isOther(found, was));
 }
 
 // --- Closing
