@@ -845,7 +845,11 @@ it("a card sale that was typed as that of the other machine is found in the payo
 it("a delivery app's sale that was typed as paid by credit card is found in the app's payout", async () => {
   const bank = makeBank();
   const tipoPagamento = "CARTAO CREDITO";
-  const right = owe("rec", "Leva Logo Entregas", 49.21, { tipoPagamento, valorVendido: 57.9 });
+  const right = owe("rec", "Leva Logo Entregas", 49.21, {
+    tipoPagamento,
+    valorVendido: 57.9,
+    vencimento: startOf(ago(-4)),
+  });
   const wrong = owe("rec", "Quasar Card", 27.1, { tipoPagamento, valorVendido: 28, vencimento: startOf(ago(-30)) });
   await bank.says([0, 73.01, "TED RECEBIDA LEVA LOGO ENTREGAS"]);
   expect(await launched(bank, 73.01)).toMatch(/49,21 em aberto.*23,80 parecem ser.*Quasar/);

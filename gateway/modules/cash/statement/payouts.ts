@@ -393,7 +393,8 @@ export const ofOtherMachine: Recogniser = (asked) => {
   const open = isIncome ? openByCards(context, line, ABOUT_NOW) : [];
   const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
   const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
-  const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= NEAR_DAYS);
+  // Delivery apps pay once a week, whatever day the register expects.
+  const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
   // What was sold lately may be due in a month if it was typed as that of a company which pays so late.
   const lately = rows.length ? openByCards(context, line, AT_ANY_TIME, around([line.data!], 2 * MOST_DAYS, 1)) : [];
   const soldFor = ({ title }: Invoice) => toCents(title!.valorVendido || title!.valor);
