@@ -56,7 +56,7 @@ export function strangeness({ asked, kinds, account, usual, people, own, paysBil
   if (isNoBill(asked.line.descricao) || (people.length && (bill.name || !isSame))) return STRANGE;
   if (isSame) return 0;
   const { planoContaId } = bill.title!;
-  if (account && account.id === planoContaId) return bill.name ? 20 : 0;
+  if (account && account.id === planoContaId) return bill.name ? 20 : 15;
   if (account && (account.tipo !== "D" || planoContaId !== usual)) return STRANGE;
   if (isOfAnything(bill) && !(bill.name && kinds.length)) return kinds.length ? 30 : 20;
   return paysBills && !kinds.length ? 30 : STRANGE;

@@ -154,7 +154,7 @@ export const paysCard = (text = ""): boolean =>
   );
 
 /** Everybody's wages, as people call them and banks. */
-export const WAGES = /\b(salari|ordenado|folha|proventos|funcionarios|equipe|pessoal\b)/;
+export const WAGES = /\b(salari|ordenado|folha|proventos|funcionarios|equipe|pessoal\b|ferias|rescis|decimo)/;
 
 /** What companies pay each month, in the words of people and banks. A word may stand for several. */
 const BILLS: readonly RegExp[] = [
@@ -168,6 +168,10 @@ const BILLS: readonly RegExp[] = [
   /\b(vale.(refei|alimenta|transp)|cesta basica|benefic|ticket|alelo|sodexo|vr\b)/,
   /\b(alugue|imob|loca(cao|dor))/,
   /\b(contab|contador)/,
+  /\b(tarifas?|tar|iof|pacote|manut\w* (da )?conta)\b/,
+  /\b(emprest|financ|capital de giro|pronampe|consorcio)/,
+  /\bsegur(o|adora)\b/,
+  /\b(pro.?labore|retiradas?)\b/,
 ];
 
 export function billsIn(text = ""): RegExp[] {
@@ -180,7 +184,7 @@ export const PAYS_BILLS =
   /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w*\W+(aut|conv)|arrecad|sispag|salario|folha|fornec)/;
 
 /** Whether the text tells of something else than a bill, such as a purchase. */
-export const isNoBill = (text = ""): boolean => /\b(compra|saque|tarifa|tar|iof|electron)\b/.test(fold(text));
+export const isNoBill = (text = ""): boolean => /\b(compra|saque|electron)\b/.test(fold(text));
 
 /** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
 export const SENT_BACK = /\b(dev(?!edor)|estorn|rejeit|cancel|restit|chargeback)/;
