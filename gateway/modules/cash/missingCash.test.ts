@@ -160,6 +160,10 @@ it.each(["before", "after"])(
     expect(balanceOf(ana, bank.caixaId)).toBe(90_00);
     const { explicacoes } = await shop.closing(closing.id);
     expect(explicacoes).toMatchObject([{ modalidade: tipoPagamento, valor: -45 }]);
+    // Only the third Pix waits for a line. What the count has corrected is nobody's money.
+    await bank.says([0, 45, "PIX RECEBIDO BIA"], [0, 45, "PIX RECEBIDO NEI"], [0, -45, "PIX ENVIADO ATACADO"]);
+    await bank.matches(await bank.suggests());
+    expect(await bank.lines("PENDENTE")).toHaveLength(2);
   },
 );
 

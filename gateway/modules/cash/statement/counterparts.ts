@@ -14,6 +14,7 @@ import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { EXPLAINED } from "../shared/counted.ts";
 import { isStanding } from "../shared/movements.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
@@ -34,11 +35,26 @@ export function* counterparts(
 }
 
 /**
+ * Whether a till's count has only corrected the books with it: no money came or went. More Pix than was entered did come, until somebody enters it.
+ */
+const isCorrection = (
+  context: Context,
+  { source, sourceId, tipoPagamento, caixa, valor, sourceKey }: MovimentoCaixaJson,
+) =>
+  source === "ACERTO" &&
+  (toCents(valor) < 0 ||
+    Boolean(sourceKey?.includes(EXPLAINED)) ||
+    toCents(
+      context.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId, tipoPagamento, caixa } }),
+    ) <= 0);
+
+/**
  * Whether a line may stand for the movement alone. What was taken back counts as if it had never been, with what took it back; but where the bank
  * has told one of the two ways, it tells the other too.
  */
-export function mayStand(context: Context, { reversedById, reversesId }: MovimentoCaixaJson): boolean {
-  const other = reversedById || reversesId;
+export function mayStand(context: Context, movement: MovimentoCaixaJson): boolean {
+  if (isCorrection(context, movement)) return false;
+  const other = movement.reversedById || movement.reversesId;
   const counter = other && context.records(MovimentoCaixaSchema).find(other);
   return !counter || linesOf(context, counter).length > 0;
 }
@@ -57,7 +73,7 @@ export const standingAround = (
       conditions: around([data], ...days),
       orderBy: [{ fieldName: "createdAt" }],
     })
-    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
+    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id) && !isCorrection(context, one));
 
 /** Movements of the account that are not matched yet. */
 function* movementsOf(
