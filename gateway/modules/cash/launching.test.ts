@@ -1044,6 +1044,16 @@ it("the deposit of whom the bank doesn't name is asked about, and a stranger's m
   expect([orders(ana).get(order).divida, isPaid(debt)]).toEqual([3703, true]);
 });
 
+it("where all deposits are of one amount, a stranger's is asked about, and pays nothing of whom another line names", async () => {
+  const bank = makeBank();
+  sell(bank, "Kalil Brandão", 1471);
+  const order = sell(bank, "Pérola Dourado", 2942);
+  await bank.says([0, 1471, "PIX RECEBIDO SILVANA M COSTA"], [0, 1471, "PIX RECEBIDO KALIL BRANDAO"]);
+  const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao?.includes("SILVANA"));
+  expect(await bank.launches(line!.id)).toMatch(/^MESMO_DINHEIRO: [^\n]*Pérola Dourado[^\n]* pagam uma parte\.$/);
+  expect([await bank.launches(line!.id, "SIM"), orders(ana).get(order).divida]).toEqual(["done", 1471]);
+});
+
 it("what a monthly bill costs less than planned is no discount", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Energia do Sul", 1100, { periodicidade: "MENSAL" });

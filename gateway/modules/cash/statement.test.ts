@@ -176,7 +176,7 @@ it("agrees to nothing but what it has asked", async () => {
   );
   await send(
     ofx([
-      [1, "88.80", "PIX IARA COUTO", "iara"],
+      [1, "88.80", "CREDITO", "iara"],
       [1, "88.80", "DEPOSITO", "other"],
     ]),
   );

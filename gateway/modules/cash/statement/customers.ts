@@ -9,7 +9,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { paidOn } from "../shared/statementLines.ts";
+import { lines, paidOn } from "../shared/statementLines.ts";
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -26,7 +26,7 @@ import {
   paidInFull,
   withoutFine,
 } from "./invoices.ts";
-import { isFamilyNamedIn, isNamedIn, namesNobody } from "./names.ts";
+import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
 import { knownPeople, namesSomebody } from "./people.ts";
@@ -45,6 +45,15 @@ function relativesOf({ context, sender }: Asked): string[] {
   return relatives.length > MOST_RELATIVES ? [] : relatives;
 }
 
+/** Whether another line that waits brings the customer's own money, of this amount too: then he has not sent this one. */
+function paysHimself({ context, line: { id, caixaId, valor } }: Asked): (account: Account) => boolean {
+  const others = lines(context)
+    .list({ match: { caixaId, valor, situacao: "PENDENTE" } })
+    .filter((other) => other.id !== id);
+  return ([first]) =>
+    others.some(({ descricao = "" }) => isNamedIn(descricao, first!.name) && !isOtherIn(descricao, first!.name ?? ""));
+}
+
 /** Whose debts the money may pay. */
 const payers = {
   /** Whom the line or the user names: all who share the first name, where it tells no more. */
@@ -58,7 +67,10 @@ const payers = {
     return [...theirs, ...(asked.invoices.length ? theirs.map((one) => [...one, ...asked.invoices]) : [])];
   },
   /** Friends pay for each other. */
-  anybody: ({ context, line }: Asked): readonly Account[] => accountsAround(context, line),
+  anybody(asked: Asked): readonly Account[] {
+    const isPaying = paysHimself(asked);
+    return accountsAround(asked.context, asked.line).filter((account) => !isPaying(account));
+  },
   /** Whosever it is, if the line names nobody who is known. */
   stranger: (asked: Asked): readonly Account[] =>
     namesSomebody(asked.context, asked.sender) ? [] : payers.anybody(asked),
@@ -159,8 +171,8 @@ const isPart = (paid: Cents, owed: Cents): boolean =>
   isAbout(paid * 2, owed) || (paid < owed && paid % 50_00 === 0 && paid * 5 >= owed);
 
 /** A part of a sale, such as the deposit for a wedding. */
-function aPart(asked: Asked, account: Account): SameMoney | undefined {
-  const own = account.find(({ sale, owed }) => sale && isPart(asked.paid, owed));
+function aPart(asked: Asked, account: Account, isLikely = isPart): SameMoney | undefined {
+  const own = account.find(({ sale, owed }) => sale && isLikely(asked.paid, owed));
   return (
     own && {
       question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
@@ -170,7 +182,10 @@ function aPart(asked: Asked, account: Account): SameMoney | undefined {
   );
 }
 
-const amounts = { exactly, nearly, about, aPart };
+/** Just a half, as is usual for deposits. */
+const aHalf = (asked: Asked, account: Account) => aPart(asked, account, (paid, owed) => paid * 2 === owed);
+
+const amounts = { exactly, nearly, about, aPart, aHalf };
 
 /** How far the line is from all that is open, or from a half. */
 const distance = ({ paid }: Asked, account: Account): Cents =>

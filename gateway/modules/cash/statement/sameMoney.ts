@@ -62,6 +62,7 @@ const incoming: Ranked = {
     owedBy("anybody", "exactly"),
     owedBy("family", "aPart"),
     owedBy("nameless", "aPart"),
+    owedBy("stranger", "aHalf"),
     ofBroughtDebts,
   ],
 };
