@@ -29,7 +29,9 @@ import { tellWeek } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { Habits } from "./modules/orders/habits.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
+import { Weights } from "./modules/orders/weights.ts";
 import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
 
 let shop: TestCompanies;
@@ -1180,7 +1182,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
       await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
       await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos`, { product: { ...produtos[0], id: "next" } });
       await post(shop.as("gina"), "/pedidos/print", { ids: [pedido.id], modelo: "PedidoBobina" });
-      vi.setSystemTime(Date.now() + 40 * 60_000);
+      vi.setSystemTime(Date.now() + 70 * 60_000);
       const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
       await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { payments });
       boss.records(PedidoSchema).update(pedido.id!, { ...boss.records(PedidoSchema).get(pedido.id!), nfceId });
@@ -1211,13 +1213,13 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas e combos .*: Gina R\$\s2\.135,73 \(\d+%\)/m);
-  expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
-  expect(body).toMatch(/^Cancelado ou tirado .*: Gina R\$\s5\.587,00 \(/m);
-  expect(body).toMatch(/^Peso médio de Queijo: Gina 0,259 kg, Hugo 0,51 kg$/m);
-  expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m);
+  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do recebido\)/m);
+  expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
+  expect(body).toMatch(/^Cancelado, tirado .*: Gina R\$\s5\.587,00 \(/m);
+  expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
+  expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
-    /^Vendas com mais de um ano de garantia .*: Gina R\$\s4\.685,20 \(\d+%\), Hugo R\$\s0,00 \(0%\)/m,
+    /^Vendas com mais de um ano de garantia: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)/m,
   );
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
   // Beside a colleague who has hardly sold anything, nobody is conspicuous, unless he was in the last four weeks.
@@ -1227,9 +1229,25 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   ] as const) {
     await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
     await sellLess();
-    expect(/^Cancelado .* em quatro semanas .*: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
+    expect(/^Cancelado.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
   }
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   forbid();
+});
+
+it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {
+  const weights = new Weights();
+  for (let plate = 0; plate < 40; plate++)
+    for (const [name, hour, quantidade] of [
+      ["Ana", "12", 0.4],
+      ["Ivo", "20", 0.6],
+    ] as const)
+      weights.add(name, { produtoId: "buffet", un: "KG", quantidade }, `2027-03-0${1 + (plate % 5)}T${hour}:00:00Z`);
+  const habits = new Habits();
+  for (let sale = 0; sale < 10; sale++) {
+    habits.add("left", "Ana", 12_00, 100_00);
+    habits.add("left", "Ivo", 0, 100_00);
+  }
+  expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);
 });

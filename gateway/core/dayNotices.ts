@@ -33,7 +33,7 @@ const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
   `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
-/** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
+/** What is usual calls nobody until it is so much in a day, and again whenever it has doubled; less in a week is worth no line. */
 const WORTH_A_LOOK = 100_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
@@ -179,9 +179,6 @@ const ofWeek = defineEvent({
   group: "vendas",
 });
 const TOLD = "gateway.WeekNotice";
-/** So little in a week is not worth a line. */
-const LITTLE = 20_00;
-
 /** Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. */
 function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
   const total = (own: readonly NotificationJson[]): Cents =>
@@ -191,7 +188,7 @@ function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
         .map((own) => ({ own, cents: total(own) }))
-        .filter(({ cents }) => cents >= LITTLE)
+        .filter(({ cents }) => cents >= WORTH_A_LOOK)
         .toSorted((one, other) => other.cents - one.cents);
       const names = shares.map(({ own, cents }) => {
         const words = [...new Set(own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []))];

@@ -28,9 +28,18 @@ const habits = {
     times: 3,
     percent: 3,
   },
-  left: { what: "Cancelado ou tirado antes do pagamento, ou abaixo do que foi agendado", of: "do recebido" },
+  // Some enter goods while customers still choose, others once they have: up to a seventh is such a habit.
+  left: {
+    what: "Cancelado, tirado antes do pagamento ou cobrado abaixo do agendado",
+    of: "do recebido",
+    percent: 15,
+  },
   // The same bill may have served two groups of guests.
-  late: { what: "Contas de mesa pagas meia hora depois de pedidas", of: "das contas de mesa" },
+  late: {
+    what: "Contas de mesa pagas uma hora depois de pedidas, ou com as de outra mesa",
+    of: "das contas de mesa",
+    percent: 10,
+  },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do recebido" },
 } satisfies Record<string, Habit>;
 
@@ -59,7 +68,7 @@ const WORTH_A_LINE = 50_00;
 const FEW = 5;
 
 /** Beside those who have sold hardly anything, any part would be far more. */
-function compared(shares: Shares, { times = FEW, percent = 0 }: Omit<Habit, "what" | "of">, lately = shares): string {
+function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
   const all = [...shares.values()];
   const total = (member: "part" | "whole") => all.reduce((sum, one) => sum + one[member], 0);
   const [parts, wholes] = [total("part"), total("whole")];
@@ -73,9 +82,10 @@ function compared(shares: Shares, { times = FEW, percent = 0 }: Omit<Habit, "wha
   const names = all
     .filter(({ whole }) => whole > 0)
     .toSorted((a, b) => b.part / b.whole - a.part / a.whole)
-    .map(
-      ({ name, part, whole }) => `${name} ${formataDinheiro(fromCents(part))} (${Math.round((100 * part) / whole)}%)`,
-    );
+    .map(({ name, part, whole }, place) => {
+      const share = `${Math.round((100 * part) / whole)}%${place ? "" : ` ${of}`}`;
+      return `${name} ${formataDinheiro(fromCents(part))} (${share})`;
+    });
   return someOf(names);
 }
 
@@ -102,13 +112,13 @@ export class Habits {
       id: "weeks",
       data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
     });
-    return Object.entries<Habit>(habits).flatMap(([key, { what, of, ...limits }]) => {
+    return Object.entries<Habit>(habits).flatMap(([key, { what, ...limits }]) => {
       const lately = joined(now[key]);
       const names = compared(lately, limits);
-      if (names) return `${what} (% ${of}): ${names}`;
+      if (names) return `${what}: ${names}`;
       const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
       const ofAll = compared(all, { ...limits, times: OFTEN }, lately);
-      return ofAll ? `${what} em quatro semanas (% ${of}): ${ofAll}` : [];
+      return ofAll ? `${what} em quatro semanas: ${ofAll}` : [];
     });
   }
 }

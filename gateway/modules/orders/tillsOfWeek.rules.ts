@@ -85,8 +85,8 @@ joinWeek({
 const [DAYS_PURCHASES, FEW] = [3, 5];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
-/** Guests pay soon after they have asked for their bill. */
-const LATE = 30 * 60_000;
+/** Guests may stay for a last beer after they have asked for their bill, but not for as long as the next ones eat. */
+const LATE = 60 * 60_000;
 
 /** The numbers that stand on consumer notes, by their notes: the sales may have none. */
 function notedIn(context: Context, from: string, until: string): Map<string, string | undefined> {
@@ -168,7 +168,7 @@ joinWeek({
       if (!name) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       habits.add("left", receiver, 0, total);
       addLeft(sale);
-      for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line);
+      for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       const isLate = Date.parse(dataHoraFechamento) - Date.parse(totalVisto?.conta ?? "") > LATE;
       if (consumptionControl?.number) habits.add("late", receiver, isLate ? total : 0, total);
       // All who are only a typed name would be one client.
@@ -187,6 +187,15 @@ joinWeek({
       if (sale.pagamentos?.length) continue;
       habits.add("left", sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal));
       addLeft(sale);
+    }
+    const joined = orders(context).parts(["events", "totalVisto", "valorTotal"], {
+      match: { situacao: "USADO EM MESCLAGEM" },
+      conditions: between("createdAt", from, until),
+    });
+    // Others may pay with theirs what these have had and paid.
+    for (const { events, totalVisto, valorTotal } of joined) {
+      const merge = events?.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
+      if (totalVisto?.conta) habits.add("late", nameOf(merge?.userId), toCents(valorTotal));
     }
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = new Map<string, Cents>();

@@ -16,7 +16,7 @@ import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 import { withCustomersPrices } from "../orders/shared/lines.ts";
 import { seenTogether } from "../orders/shared/seenTotals.ts";
-import { tellInWeek, tellTakenBack } from "../orders/shared/takenBack.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { joinLines } from "../orders/shared/ownLines.ts";
 import { tellIfAsked } from "./askedBills.ts";
 
@@ -310,11 +310,9 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         `${paid.consumptionControl?.displayName || documentLabel(paid)} já recebeu um pagamento. Mescle as outras mesas nela, ou cancele o pagamento antes.`,
       );
     for (const other of others) {
-      // Others may pay with theirs what these have had and paid: surely not those who sat there later.
+      // The word of the week has who lets others pay it too often: those who sat there later surely haven't had it.
       if (target.createdAt! > (other.totalVisto?.conta ?? "9"))
         tellIfAsked(context, other, "foi para outra mesa", toCents(other.divida));
-      else if (other.totalVisto?.conta)
-        tellInWeek(context, other, "em contas já pedidas que outra mesa pagou", toCents(other.divida));
       changeOrder(context, other.id!, (order) =>
         withEvent(
           context,
