@@ -9,7 +9,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { lines, paidOn } from "../shared/statementLines.ts";
+import { lines, paidOn, usuallyFor } from "../shared/statementLines.ts";
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -66,10 +66,15 @@ const payers = {
     const theirs = names.length ? accountsWith(asked.context, asked.line, { names }) : [];
     return [...theirs, ...(asked.invoices.length ? theirs.map((one) => [...one, ...asked.invoices]) : [])];
   },
-  /** Friends pay for each other. */
+  /** Friends pay for each other: those first for whom the same sender has paid before. */
   anybody(asked: Asked): readonly Account[] {
+    const { context, line } = asked;
     const isPaying = paysHimself(asked);
-    return accountsAround(asked.context, asked.line).filter((account) => !isPaying(account));
+    const usual = usuallyFor(context, line)?.pessoaId;
+    const isUsual = ([first]: Account) => Boolean(usual) && first!.person === usual;
+    return accountsAround(context, line)
+      .filter((account) => !isPaying(account))
+      .toSorted((one, other) => Number(isUsual(other)) - Number(isUsual(one)));
   },
   /** Whosever it is, if the line names nobody who is known. */
   stranger: (asked: Asked): readonly Account[] =>
