@@ -61,13 +61,10 @@ export class Asked {
 
   /** The titles of this amount that are due around the line's day. */
   get due(): readonly Counterpart[] {
-    return (this.#due ??= this.dueWithin(NEAR.title));
-  }
-
-  dueWithin(days: number, people?: readonly string[]): Counterpart[] {
     const { caixaId = "", valor, data = "", descricao = "" } = this.line;
-    const found = [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days, people)];
-    return found.filter((title) => title.operator === undefined && mayPay(descricao, title));
+    return (this.#due ??= [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], NEAR.title)].filter(
+      (title) => title.operator === undefined && mayPay(descricao, title),
+    ));
   }
 
   /** What is open with whom the line or the user names. */

@@ -146,14 +146,13 @@ export function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
 /** Nobody gives a discount to whom has so many days left. */
 const EARLY_DAYS = 30;
 
-/** Open titles of these amounts, or of these people among them, that lines of some days may have paid; `near`: how far around them they are due. */
+/** Open titles of these amounts that lines of some days may have paid; `near`: how far around them they are due. */
 export function* openTitlesOf(
   context: Context,
   caixaId: string,
   amounts: readonly Cents[],
   days: readonly string[],
   near: number,
-  people?: readonly string[],
 ): Generator<Counterpart> {
   // Only titles in the account's currency, since the bank does not tell the exchange rate.
   const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
@@ -169,8 +168,7 @@ export function* openTitlesOf(
       conditions: [...early, { fieldName, operator: "GT" as const, value: "0" }],
     })),
   ];
-  const queries = people ? [{ match: { ...match, pessoaNome: people }, conditions: due }] : byAmount;
-  const all = new Map(queries.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
+  const all = new Map(byAmount.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
   const found = [...all.values()].toSorted((one, other) => one.vencimento!.localeCompare(other.vencimento!));
   const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   for (const title of found) {

@@ -98,7 +98,7 @@ function payInvoices(
 const SENT_BY = ["PIX", "TRANSFERENCIA BANCARIA"];
 
 /** Receives the line's money for the sale; answers the movement. */
-export function receiveFor(
+function receiveFor(
   context: Context,
   order: PedidoJson,
   { id, caixaId, valor, data: createdAt }: ExtratoLancamentoJson,
