@@ -285,7 +285,8 @@ export function followSale(context: Context, sale: PedidoJson): void {
       const details = isSame ? detailsOf(item!) : demand.details;
       const wanted = isSame ? exactQuantity(item!.quantity - others) : 0;
       // A sign of another size is another sign, and no larger part of the first one.
-      const isResized = isSame && details !== demand.details && measuresText(item!.line) !== "";
+      const size = isSame && !others ? measuresText(item!.line) : "";
+      const isResized = size && demand.details && !demand.details.startsWith(size);
       const quantity = Math.max(
         demand.fulfilledQuantity ?? 0,
         isResized ? wanted : Math.min(demand.quantity ?? 0, wanted),

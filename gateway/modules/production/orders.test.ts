@@ -241,6 +241,17 @@ it("says which sizes are wanted, and when they have changed", async () => {
   ]);
 });
 
+it("makes no more of a sale than was chosen when only its notes change", async () => {
+  const sale = sell("Ana", 6, 15);
+  const change = (sides: Partial<PedidoProdutoJson>) =>
+    changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], ...sides }] }));
+  change({ comprimento: 3, largura: 2 });
+  await make({ productId: jam.id, plannedQuantity: 2 });
+  await step("demands", { demands: [demandOf(sale, 2)] });
+  change({ obs: "Fundo azul" });
+  expect((await read()).demands).toMatchObject([{ quantity: 2, details: "3 × 2 m · Fundo azul" }]);
+});
+
 it("promises nothing twice, and lets go what a sale no longer wants", async () => {
   const sale = sell("Eva", 10, 15);
   await make({ productId: jam.id, plannedQuantity: 6 });
