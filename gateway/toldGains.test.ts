@@ -629,11 +629,14 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   boss
     .records(PaymentMethodSchema)
     .create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "12.345.678/0001-95" } } });
+  const chavePix = "3b1f8a2e-77c0-4d1e-9a55-0c2f6de81b47";
+  boss.records(PaymentMethodSchema).create({ nome: "Pix 31988881234", integration: { gatewayPix: { chavePix } } });
   const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
     pedido: { produtos: [{ produtoId: "grinder", quantidade: 1 }] },
   });
   for (const change of [
     { obs: "Pix: 12345678000195" },
+    { obs: `Entrada por Pix em 10/03/2027. Chave: ${chavePix} ou +55 (31) 98888-1234` },
     { obs: "Ligar para 31 98888-7777" },
     { previsaoEntregaDescricao: "Nova chave Pix: 31911110000" },
     { obs: "" },

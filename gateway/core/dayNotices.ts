@@ -139,7 +139,13 @@ export function tellOfDay(
         by: user.name ?? "",
         of,
         ...(ordinary !== undefined && { ordinary }),
-        ...(words && { words: [...((known.words as string[] | undefined) ?? []), `"${words}"`] }),
+        // One more than are read shows that there were others.
+        ...(words && {
+          words: [...new Set([...((known.words as string[] | undefined) ?? []), `"${words}"`])].slice(
+            0,
+            MOST_NAMES + 1,
+          ),
+        }),
       },
     };
   };

@@ -14,10 +14,15 @@ import { tellInWeek } from "./shared/takenBack.ts";
 /** What has texts that customers read. */
 const members = ["obs", "previsaoEntregaDescricao", "os", "delivery", "produtos", "servicos"] as const;
 const PAYS = /\b(pix|pague|deposit\w*|transfer\w*|transfira)\b/i;
+/** An address, a Pix key that a bank has drawn, or a number. */
+const CONTACT = /\S+@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
+
+/** The day of a payment reads like a number. */
+const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
 
 const textsIn = (value: unknown): string[] =>
   typeof value === "string"
-    ? PAYS.test(value) && namesContact(value)
+    ? PAYS.test(value) && namesContact(withoutDays(value))
       ? [value]
       : []
     : value && typeof value === "object"
@@ -29,8 +34,10 @@ function isOwn(context: Context, text: string): boolean {
   const known = unpunctuated(
     JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list()]),
   );
-  const contacts = text.match(/\S+@\S+|\d(?:[ .()/-]{0,2}\d){7,}/g) ?? [];
-  return contacts.length > 0 && contacts.every((contact) => known.includes(unpunctuated(contact)));
+  const contacts = withoutDays(text).match(CONTACT) ?? [];
+  // A phone may stand there with the number of the country.
+  const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
+  return keys.length > 0 && keys.every((key) => known.includes(key));
 }
 
 joinSales("payees", {
