@@ -20,7 +20,7 @@ interface Habit {
 
 const habits = {
   // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
-  offers: { what: "Ofertas e combos", of: "do recebido" },
+  offers: { what: "Ofertas e combos", of: "do vendido" },
   // Within the limit, friends get them as easily as those who tip the colleague. Regulars get less.
   typed: {
     what: "Descontos digitados em vendas que não foram pagas em dinheiro",
@@ -40,7 +40,7 @@ const habits = {
     of: "das contas de mesa",
     percent: 10,
   },
-  guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do recebido" },
+  guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },
 } satisfies Record<string, Habit>;
 
 interface Share {

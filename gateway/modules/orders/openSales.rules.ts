@@ -125,7 +125,9 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
     const user = id ? context.users.find(id) : undefined;
     return !(user && mayHear(context, RIGHT, user));
   };
-  const others = (order.alteracoes ?? []).flatMap(({ userId }) => userId || []).toReversed();
+  const others = (order.alteracoes ?? [])
+    .flatMap(({ tipo, userId }) => (tipo === ENTERED && userId) || [])
+    .toReversed();
   const writer = [order.userId ?? "", ...others].find(answers);
   const missing = missingOf(order);
   let off = missing - Math.min(missing, toCents(order.divida));

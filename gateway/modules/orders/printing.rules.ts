@@ -26,7 +26,7 @@ import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { changeOrder, orders, readOrder } from "./shared/orders.ts";
-import { askedBy } from "./shared/seenTotals.ts";
+import { askedBy, withBill } from "./shared/seenTotals.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { materialsOf } from "./shared/stock.ts";
 
@@ -269,10 +269,9 @@ function noteSeen(context: Context, { id = "", situacao, tipo, consumptionContro
   const isBill = !isForWork && Boolean(consumptionControl?.number);
   if (situacao !== "PENDENTE" || documentType(tipo).isOffer || !(isBill || isForWork)) return;
   const seen = (order: PedidoJson): PedidoJson => {
-    const { pediu = 0, conta } = order.totalVisto ?? {};
+    if (isBill) return { ...order, totalVisto: withBill(context, order.totalVisto) };
+    const { pediu = 0 } = order.totalVisto ?? {};
     const asked = fromCents(askedBy(order));
-    if (isBill)
-      return conta ? order : { ...order, totalVisto: { ...order.totalVisto, conta: new Date().toISOString() } };
     return asked > pediu ? { ...order, totalVisto: { ...order.totalVisto, pediu: asked } } : order;
   };
   changeOrder(context, id, seen, { right: null });

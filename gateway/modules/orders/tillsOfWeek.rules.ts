@@ -40,6 +40,7 @@ const members = [
   "produtos",
   "servicos",
   "totalVisto",
+  "userId",
   "valorSubtotal",
   "valorTotal",
   "warranty",
@@ -89,10 +90,12 @@ const YEAR = 366 * 86_400_000;
 const LATE = 60 * 60_000;
 
 /** The numbers that stand on consumer notes, by their notes: the sales may have none. */
-function notedIn(context: Context, from: string, until: string): Map<string, string | undefined> {
+function notedIn(context: Context, from: string, until: string): Map<string, { number?: string; by?: string }> {
   const period = between("dataHoraEmissao", from, until);
-  const notes = context.records(NfeSchema).parts(["id", "pessoa"], { match: { tipo: "nfce" }, conditions: period });
-  return new Map(Array.from(notes, ({ id = "", pessoa }) => [id, pessoa?.cpfCnpj]));
+  const notes = context
+    .records(NfeSchema)
+    .parts(["id", "pessoa", "userName"], { match: { tipo: "nfce" }, conditions: period });
+  return new Map(Array.from(notes, ({ id = "", pessoa, userName: by }) => [id, { number: pessoa?.cpfCnpj, by }]));
 }
 
 /** Names users, or some of them. */
@@ -142,35 +145,31 @@ joinWeek({
     const savedIn = savedByKits(context);
     const days = new Map<string, number>();
     const often = new Map<string, number>();
+    const receivers = new Set<string>();
+    const bills: { sale: PedidoJson; receiver: string; total: Cents }[] = [];
     const served = new Map<string, { name: string; sold: Cents }>();
     for (const sale of soldIn(context, SALES, from, until)) {
-      const {
-        consumptionControl,
-        descontoAplicado,
-        pessoa = {},
-        valorTotal,
-        dataHoraFechamento = "",
-        warranty,
-        totalVisto,
-      } = sale;
+      const { consumptionControl, descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty } = sale;
       const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
-      const number = pessoa.cpfCnpj || noted.get(sale.nfceId ?? "");
-      if (receiver && number?.length === 11) {
-        const day = `${receiver} ${number} ${dayOf(dataHoraFechamento)}`;
+      const writer =
+        nameOf([...(sale.produtos ?? []), ...(sale.servicos ?? [])].at(-1)?.userId || sale.userId) || receiver;
+      const { number = pessoa.cpfCnpj, by = writer } = (!pessoa.cpfCnpj && noted.get(sale.nfceId ?? "")) || {};
+      if (by && number?.length === 11) {
+        const day = `${by} ${number} ${dayOf(dataHoraFechamento)}`;
         const count = (days.get(day) ?? 0) + 1;
         days.set(day, count);
-        often.set(receiver, (often.get(receiver) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
+        often.set(by, (often.get(by) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
       }
       const total = toCents(valorTotal);
-      habits.add("offers", receiver, toCents(descontoAplicado?.valor) + savedIn(sale), total);
+      habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
-      habits.add("guaranteed", receiver, isLong ? total : 0, total);
+      habits.add("guaranteed", writer, isLong ? total : 0, total);
       if (!name) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       habits.add("left", receiver, 0, total);
       addLeft(sale);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
-      const isLate = Date.parse(dataHoraFechamento) - Date.parse(totalVisto?.conta ?? "") > LATE;
-      if (consumptionControl?.number) habits.add("late", receiver, isLate ? total : 0, total);
+      if (receiver) receivers.add(receiver);
+      if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
       if (pessoa.id && sale.servicos?.length) {
         const visit = visitOf(pessoa.id, dataHoraFechamento);
@@ -178,6 +177,13 @@ joinWeek({
         const more = sale.servicos.reduce((all, line) => all + lineTotal(line.valorUnitario, line.quantidade), 0);
         served.set(visit, { name: receiver, ...known, sold: sold + more });
       }
+    }
+    for (const { sale, receiver, total } of bills) {
+      const { conta = "", contaDe } = sale.totalVisto ?? {};
+      const [isLate, giver] = [Date.parse(sale.dataHoraFechamento ?? "") - Date.parse(conta) > LATE, nameOf(contaDe)];
+      // Another cashier may have printed it for nobody.
+      const isGiven = giver === receiver || !receivers.has(giver);
+      habits.add("late", receiver, isLate && isGiven ? total : 0, total);
     }
     const cancelled = orders(context).parts(members, {
       match: { tipo: SALES, situacao: "CANCELADO" },

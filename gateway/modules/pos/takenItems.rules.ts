@@ -11,6 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { enteredAt } from "../orders/shared/orders.ts";
 import { partsOf } from "../orders/shared/separate.ts";
+import { withBill } from "../orders/shared/seenTotals.ts";
 import { withDueFee } from "../orders/shared/serviceFee.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { printingOf } from "./production.rules.ts";
@@ -118,14 +119,16 @@ joinSales("takenItems", {
     // Anybody can write that it will have been brought one day.
     const primeiraEntrega =
       before?.primeiraEntrega ?? order.primeiraEntrega ?? (brought && brought > now ? now : brought);
-    const conta = order.totalVisto?.conta ?? (order.consumptionControl?.closingRequested ? now : undefined);
+    const isAsked = order.consumptionControl?.closingRequested;
+    const totalVisto = isAsked ? withBill(context, order.totalVisto) : order.totalVisto;
     const { less, fee } = tellTaken(context, order, before);
     const contado = fromCents(toCents(order.totalVisto?.contado) + less);
     const taxa = fromCents(toCents(order.totalVisto?.taxa) + fee);
     return {
       ...order,
       ...(primeiraEntrega && { primeiraEntrega }),
-      ...((less || fee || conta) && { totalVisto: { ...order.totalVisto, contado, taxa, conta } }),
+      ...(totalVisto && { totalVisto }),
+      ...((less || fee) && { totalVisto: { ...totalVisto, contado, taxa } }),
     };
   },
 });

@@ -93,12 +93,23 @@ export function goneFrom({ totalVisto = {} }: PedidoJson): [userId: string, cent
   return [...ids].map((id) => [id, Math.max(toCents(saiu[id]), toCents(reducoes[id]))]);
 }
 
+const firstBill = (parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => {
+  const [first] = parts
+    .filter(({ totalVisto }) => totalVisto?.conta)
+    .toSorted((a, b) => a.totalVisto!.conta!.localeCompare(b.totalVisto!.conta!));
+  return first && { conta: first.totalVisto!.conta, contaDe: first.totalVisto!.contaDe };
+};
+
+/** The bill is with the guests from now on, unless they have it. */
+export const withBill = ({ caller }: Context, totalVisto: PedidoJson["totalVisto"]): PedidoJson["totalVisto"] =>
+  totalVisto?.conta ? totalVisto : { ...totalVisto, conta: new Date().toISOString(), contaDe: caller.user?.id };
+
 /** For a document that takes the place of others: also what they have asked for together. */
 export const seenTogether = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
   pediu: fromCents(parts.reduce((total, part) => total + mostSeen(part, context.caller.user?.id ?? ""), 0)),
   reducoes: together(parts, "reducoes"),
   taxa: sum(parts.map(({ totalVisto }) => totalVisto?.taxa)),
   saiu: together(parts, "saiu"),
-  conta: parts.flatMap(({ totalVisto }) => totalVisto?.conta ?? []).toSorted()[0],
+  ...firstBill(parts),
   ...fromOthers(context, parts),
 });

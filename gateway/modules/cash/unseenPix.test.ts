@@ -1,0 +1,22 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { tellWeek } from "../../core/dayNotices.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { testBank } from "./testBank.ts";
+
+let shop: TestCompanies;
+beforeAll(async () => void (shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }])));
+afterAll(() => shop.close());
+
+it("Pix that a till has received, and the bank has not, stand in the word of the week", async () => {
+  const ana = shop.as("loja.admin");
+  const bank = testBank(shop, ana);
+  const amounts = [10, 20, 30, 40, 689];
+  for (const amount of amounts) bank.books(12, amount, { tipoPagamento: "PIX", turnoId: "turn" });
+  await bank.says(...amounts.slice(0, 4).map((amount): [number, number, string] => [12, amount, "PIX"]), [1, 5, "PIX"]);
+  await bank.matches(await bank.suggests());
+  await tellWeek(ana);
+  const { body } = inboxOf(ana, ana.user.id!).at(-1)!;
+  expect(body).toMatch(/^Pix do caixa que o extrato não tem: .* R\$\s689,00$/m);
+});
