@@ -637,7 +637,7 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   for (const change of [
     { obs: "Pix: 12345678000195" },
     { obs: `Entrada por Pix em 10/03/2027. Chave: ${chavePix} ou +55 (31) 98888-1234` },
-    { obs: "Ligar para 31 98888-7777" },
+    { obs: "Depositar a areia nos fundos, ligar para 31 98888-7777" },
     { previsaoEntregaDescricao: "Nova chave Pix: 31911110000" },
     { obs: "" },
   ])

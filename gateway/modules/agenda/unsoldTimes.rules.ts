@@ -23,6 +23,8 @@ const MONTH = 31;
 const NEAR = 3;
 /** What is usual shows in so many days, and in so many appointments. */
 const [USUAL, FEW] = [28, 10];
+/** Some clients don't come, and nobody writes it down: up to so many, or to so large a part of all. */
+const [MISSED, MISSED_PART] = [4, 0.15];
 
 const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo);
 
@@ -121,7 +123,8 @@ joinWeek({
     const names = unsold
       .filter(isNew)
       .map(({ customerName, startTime }) => `${customerName} (${formatDatetime(startTime, "DD/MM")})`);
-    if (!names.length) return "";
-    return `Agenda: ${names.length} de ${usual.filter(isNew).length} horários sem venda ao cliente: ${someOf(names)}`;
+    const times = usual.filter(isNew).length;
+    if (names.length <= Math.max(MISSED, MISSED_PART * times)) return "";
+    return `Agenda: ${names.length} de ${times} horários sem venda ao cliente: ${someOf(names)}`;
   },
 });

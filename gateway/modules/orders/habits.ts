@@ -46,6 +46,8 @@ const habits = {
 interface Share {
   name: string;
   part: Cents;
+  /** The dearest of it: once is no habit. */
+  most?: Cents;
   whole: Cents;
   times: number;
 }
@@ -58,7 +60,8 @@ const joined = (all: readonly Share[] = []): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
       const total = (member: "part" | "whole" | "times") => own.reduce((sum, one) => sum + one[member], 0);
-      return [name, { name, part: total("part"), whole: total("whole"), times: total("times") }];
+      const most = Math.max(...own.map((one) => one.most ?? 0));
+      return [name, { name, part: total("part"), most, whole: total("whole"), times: total("times") }];
     }),
   );
 
@@ -72,12 +75,16 @@ function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, 
   const all = [...shares.values()];
   const total = (member: "part" | "whole") => all.reduce((sum, one) => sum + one[member], 0);
   const [parts, wholes] = [total("part"), total("whole")];
-  const isFarMore = ({ part, whole }: Share): boolean => {
-    const [othersPart, othersWhole] = [parts - part, wholes - whole];
-    return whole > 0 && FAR_MORE * othersWhole >= whole && part * othersWhole > FAR_MORE * othersPart * whole;
+  const usualOf = ({ part, most = 0 }: Share): Cents => part - most;
+  const isFarMore = (own: Share): boolean => {
+    const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
+    const isComparable = own.whole > 0 && FAR_MORE * othersWhole >= own.whole;
+    return isComparable && usualOf(own) * othersWhole > FAR_MORE * othersPart * own.whole;
   };
   const isHabit = (own: Share) =>
-    Number(lately.get(own.name)?.part) >= WORTH_A_LINE && own.times >= times && 100 * own.part >= percent * own.whole;
+    Number(lately.get(own.name)?.part) >= WORTH_A_LINE &&
+    own.times >= times &&
+    100 * usualOf(own) >= percent * own.whole;
   if (!all.some((own) => isHabit(own) && isFarMore(own))) return "";
   const names = all
     .filter(({ whole }) => whole > 0)
@@ -99,7 +106,7 @@ export class Habits {
 
   add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
-    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, whole, times: part ? 1 : 0 });
+    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, most: part, whole, times: part ? 1 : 0 });
   }
 
   /** What is conspicuous in this week, or in the last four. */

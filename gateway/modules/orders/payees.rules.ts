@@ -3,6 +3,7 @@
  * it, in whichever of its texts. Shops write their own Pix key there, so what names another one stands in the word of the week.
  */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
@@ -13,7 +14,8 @@ import { tellInWeek } from "./shared/takenBack.ts";
 
 /** What has texts that customers read. */
 const members = ["obs", "previsaoEntregaDescricao", "os", "delivery", "produtos", "servicos"] as const;
-const PAYS = /\b(pix|pague|deposit\w*|transfer\w*|transfira)\b/i;
+/** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
+const PAYS = /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave))\b/is;
 /** An address, a Pix key that a bank has drawn, or a number. */
 const CONTACT = /\S+@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
 
@@ -29,10 +31,11 @@ const textsIn = (value: unknown): string[] =>
       ? Object.values(value).flatMap(textsIn)
       : [];
 
-/** Whether all numbers and addresses in a text are the company's own. */
-function isOwn(context: Context, text: string): boolean {
+/** Whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
+function isOwn(context: Context, text: string, customerId = ""): boolean {
+  const customer = context.records(PersonSchema).find(customerId);
   const known = unpunctuated(
-    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list()]),
+    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list(), customer]),
   );
   const contacts = withoutDays(text).match(CONTACT) ?? [];
   // A phone may stand there with the number of the country.
@@ -44,7 +47,9 @@ joinSales("payees", {
   stored: (context, order, before) => {
     if (!context.caller.user || order.importado) return;
     const known = before ? textsIn(pick(before, members)) : [];
-    const text = textsIn(pick(order, members)).find((one) => !known.includes(one) && !isOwn(context, one));
+    const text = textsIn(pick(order, members)).find(
+      (one) => !known.includes(one) && !isOwn(context, one, order.pessoa?.id),
+    );
     const amount = toCents(order.situacao === "PENDENTE" ? order.divida || order.valorTotal : 0);
     if (text) tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words: text.slice(0, 120) });
   },
