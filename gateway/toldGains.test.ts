@@ -1216,7 +1216,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do recebido\)/m);
+  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do vendido\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Cancelado, tirado .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
