@@ -1052,11 +1052,14 @@ it("where all deposits are of one amount, a stranger's is asked about, and pays 
   const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao?.includes("SILVANA"));
   expect(await bank.launches(line!.id)).toMatch(/^MESMO_DINHEIRO: [^\n]*Pérola Dourado[^\n]* pagam uma parte\.$/);
   expect([await bank.launches(line!.id, "SIM"), orders(ana).get(order).divida]).toEqual(["done", 1471]);
-  // She brings the rest as well.
+  // She brings the rest as well; it may also be somebody's deposit.
   sell(bank, "Aldo Pimentel", 1471);
+  sell(bank, "Zulmira Prates", 2942);
   await bank.says([-1, 1471, "PIX RECEBIDO SILVANA M COSTA"]);
   const rest = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao?.includes("SILVANA"));
-  expect(await bank.launches(rest!.id)).toMatch(/^MESMO_DINHEIRO: [^\n]*Pérola Dourado[^\n]*\n[^\n]*Aldo Pimentel/);
+  expect(await bank.launches(rest!.id)).toMatch(
+    /^MESMO_DINHEIRO: [^\n]*Pérola Dourado[^\n]*\n.*Aldo Pimentel.*\n.*Zulmira Prates/,
+  );
 });
 
 it("what a monthly bill costs less than planned is no discount", async () => {

@@ -9,7 +9,7 @@ import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { amountOf } from "../shared/statementLines.ts";
 import { openTitlesOf } from "./counterparts.ts";
-import { idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
+import { accountsAround, idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payTogether } from "./paying.ts";
@@ -33,6 +33,7 @@ export class Asked {
   #payers?: Iterable<string>;
   #due?: Counterpart[];
   #invoices?: Invoice[];
+  #around?: Invoice[][];
 
   constructor(context: Context, line: ExtratoLancamentoJson, { pessoaId, planoContaId }: Partial<Said> = {}) {
     this.context = context;
@@ -70,6 +71,11 @@ export class Asked {
   /** What is open with whom the line or the user names. */
   get invoices(): readonly Invoice[] {
     return (this.#invoices ??= invoicesOf(this.context, this.line, this.pessoaId));
+  }
+
+  /** What is open with anybody around the line's day. */
+  get around(): readonly Invoice[][] {
+    return (this.#around ??= accountsAround(this.context, this.line));
   }
 
   /** An amount in the account's currency, such as the line's. */

@@ -13,7 +13,6 @@ import { lines, paidOn, usuallyFor } from "../shared/statementLines.ts";
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
-  accountsAround,
   accountsOf,
   accountsWith,
   earliestOf,
@@ -72,7 +71,7 @@ const payers = {
     const isPaying = paysHimself(asked);
     const usual = usuallyFor(context, line)?.pessoaId;
     const isUsual = ([first]: Account) => Boolean(usual) && first!.person === usual;
-    return accountsAround(context, line)
+    return asked.around
       .filter((account) => !isPaying(account))
       .toSorted((one, other) => Number(isUsual(other)) - Number(isUsual(one)));
   },

@@ -55,16 +55,10 @@ const incoming: Ranked = {
     besideAdvance,
     owedBy("stranger", "exactly"),
     owedBy("nameless", "nearly"),
-  ],
-  hardly: [
-    paidTwice,
-    paidAhead,
-    owedBy("anybody", "exactly"),
     owedBy("family", "aPart"),
-    owedBy("nameless", "aPart"),
     owedBy("stranger", "aHalf"),
-    ofBroughtDebts,
   ],
+  hardly: [paidTwice, paidAhead, owedBy("anybody", "exactly"), owedBy("nameless", "aPart"), ofBroughtDebts],
 };
 
 const outgoing: Ranked = {
