@@ -1249,7 +1249,7 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
       weights.add(name, { produtoId: "buffet", un: "KG", quantidade }, `2027-03-0${1 + (plate % 5)}T${hour}:00:00Z`);
   const habits = new Habits();
   for (let sale = 0; sale < 10; sale++) {
-    habits.add("left", "Ana", 12_00, 100_00);
+    habits.add("left", "Ana", 9_00, 100_00);
     habits.add("left", "Ivo", 0, 100_00);
   }
   expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);

@@ -100,6 +100,8 @@ const KNOWN = "gateway.Habits";
 const WEEKS = 4;
 /** What is dear is sold seldom: so often in four weeks is no chance either. */
 const OFTEN = 8;
+/** Changed minds are a smaller part of a month than of their busiest week. */
+const OF_MONTH = 2 / 3;
 
 export class Habits {
   private readonly week: Week = {};
@@ -124,7 +126,8 @@ export class Habits {
       const names = compared(lately, limits);
       if (names) return `${what}: ${names}`;
       const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
-      const ofAll = compared(all, { ...limits, times: OFTEN }, lately);
+      const percent = OF_MONTH * (limits.percent ?? 0);
+      const ofAll = compared(all, { ...limits, times: OFTEN, percent }, lately);
       return ofAll ? `${what} em quatro semanas: ${ofAll}` : [];
     });
   }
