@@ -1198,6 +1198,10 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     .create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
   for (const by of ["gina", "gina", "gina", "hugo"])
     await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
+  for (let sale = 0; sale < 5; sale++) {
+    const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: { produtos } });
+    await post(shop.as("gina"), `/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
+  }
   // And who weighs less than others do.
   const cheese = { nome: "Queijo", un: "KG", valorUnitario: 1, situacao: "ATIVO" as const };
   boss.records(ProdutoSchema).create(cheese, "cheese");
@@ -1218,7 +1222,8 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do vendido\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
-  expect(body).toMatch(/^Cancelado, tirado .*: Gina R\$\s5\.587,00 \(/m);
+  expect(body).toMatch(/^Tirado antes .*: Gina R\$\s5\.587,00 \(/m);
+  expect(body).toMatch(/^Vendas canceladas logo .*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
@@ -1232,7 +1237,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   ] as const) {
     await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
     await sellLess();
-    expect(/^Cancelado.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
+    expect(/^Tirado antes.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
   }
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);

@@ -29,11 +29,9 @@ const habits = {
     percent: 3,
   },
   // Some enter goods while customers still choose, others once they have: up to a seventh is such a habit.
-  left: {
-    what: "Cancelado, tirado antes do pagamento ou cobrado abaixo do agendado",
-    of: "do recebido",
-    percent: 15,
-  },
+  left: { what: "Tirado antes do pagamento, ou cobrado abaixo do agendado", of: "do recebido", percent: 15 },
+  // A later one is told at once.
+  cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do recebido", percent: 3 },
   // The same bill may have served two groups of guests.
   late: {
     what: "Contas de mesa pagas uma hora depois de pedidas, ou com as de outra mesa",

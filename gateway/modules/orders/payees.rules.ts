@@ -17,7 +17,7 @@ const members = ["obs", "previsaoEntregaDescricao", "os", "delivery", "produtos"
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
 const PAYS = /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave))\b/is;
 /** An address, a Pix key that a bank has drawn, or a number. */
-const CONTACT = /\S+@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
+const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
 
 /** The day of a payment reads like a number. */
 const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
@@ -31,25 +31,28 @@ const textsIn = (value: unknown): string[] =>
       ? Object.values(value).flatMap(textsIn)
       : [];
 
-/** Whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
-function isOwn(context: Context, text: string, customerId = ""): boolean {
+/** Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
+function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
   const customer = context.records(PersonSchema).find(customerId);
   const known = unpunctuated(
     JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list(), customer]),
   );
-  const contacts = withoutDays(text).match(CONTACT) ?? [];
-  // A phone may stand there with the number of the country.
-  const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
-  return keys.length > 0 && keys.every((key) => known.includes(key));
+  return (text) => {
+    const contacts = withoutDays(text).match(CONTACT) ?? [];
+    // A phone may stand there with the number of the country.
+    const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
+    return keys.length > 0 && keys.every((key) => known.includes(key));
+  };
 }
 
 joinSales("payees", {
   stored: (context, order, before) => {
     if (!context.caller.user || order.importado) return;
-    const known = before ? textsIn(pick(before, members)) : [];
-    const text = textsIn(pick(order, members)).find(
-      (one) => !known.includes(one) && !isOwn(context, one, order.pessoa?.id),
-    );
+    const known = new Set(before ? textsIn(pick(before, members)) : []);
+    const fresh = textsIn(pick(order, members)).filter((one) => !known.has(one));
+    if (!fresh.length) return;
+    const isOwn = ownContacts(context, order.pessoa?.id);
+    const text = fresh.find((one) => !isOwn(one));
     const amount = toCents(order.situacao === "PENDENTE" ? order.divida || order.valorTotal : 0);
     if (text) tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words: text.slice(0, 120) });
   },

@@ -138,9 +138,6 @@ joinWeek({
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
-    const addLeft = (sale: PedidoJson) => {
-      for (const [id, cents] of goneFrom(sale)) habits.add("left", nameOf(id), cents);
-    };
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
     const days = new Map<string, number>();
@@ -165,8 +162,9 @@ joinWeek({
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       habits.add("guaranteed", writer, isLong ? total : 0, total);
       if (!name) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
+      habits.add("cancelled", receiver, 0, total);
       habits.add("left", receiver, 0, total);
-      addLeft(sale);
+      for (const [id, cents] of goneFrom(sale)) habits.add("left", nameOf(id), cents);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
@@ -190,9 +188,9 @@ joinWeek({
       conditions: between("createdAt", from, until),
     });
     for (const sale of cancelled) {
-      if (sale.pagamentos?.length) continue;
-      habits.add("left", sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal));
-      addLeft(sale);
+      if (sale.pagamentos?.length || sale.totalVisto?.contado) continue;
+      const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
+      habits.add("cancelled", sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
     }
     const joined = orders(context).parts(["events", "totalVisto", "valorTotal"], {
       match: { situacao: "USADO EM MESCLAGEM" },
