@@ -8,14 +8,11 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { amountOf } from "../shared/statementLines.ts";
-import { openTitlesOf } from "./counterparts.ts";
 import { accountsAround, idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payTogether } from "./paying.ts";
 import { payersOf } from "./people.ts";
-import { mayPay, type Counterpart } from "./singles.ts";
-import { NEAR } from "./reach.ts";
 
 /** A line that somebody launches as new money, with what several recognisers need to know of it. */
 export class Asked {
@@ -31,7 +28,6 @@ export class Asked {
   /** How much has come or gone. */
   readonly paid: Cents;
   #payers?: Iterable<string>;
-  #due?: Counterpart[];
   #invoices?: Invoice[];
   #around?: Invoice[][];
 
@@ -58,14 +54,6 @@ export class Asked {
   /** Who else may have sent this amount, by name. */
   get payers(): Iterable<string> {
     return (this.#payers ??= payersOf(this.context, [this.told]).get(toCents(this.line.valor)) ?? []);
-  }
-
-  /** The titles of this amount that are due around the line's day. */
-  get due(): readonly Counterpart[] {
-    const { caixaId = "", valor, data = "", descricao = "" } = this.line;
-    return (this.#due ??= [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], NEAR.title)].filter(
-      (title) => title.operator === undefined && mayPay(descricao, title),
-    ));
   }
 
   /** What is open with whom the line or the user names. */

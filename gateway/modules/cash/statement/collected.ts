@@ -172,7 +172,7 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
 
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
-  const { context, line, isIncome, account, due } = asked;
+  const { context, line, isIncome, account, paid } = asked;
   if (!isIncome || !isCollected(line)) return undefined;
   const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
@@ -182,7 +182,9 @@ export const ofBoletos: Recogniser = (asked) => {
       about: [],
       agree: readFirst,
     };
-  const open = due.length ? [] : dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  const open = dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  // One of just this amount is found by itself.
+  if (open.some(({ owed }) => owed === paid)) return undefined;
   const slips = open.map((one) => ({
     ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
     paid: () => payWhole(context, line, [one]),

@@ -147,7 +147,7 @@ export function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
 const EARLY_DAYS = 30;
 
 /** Open titles of these amounts that lines of some days may have paid; `near`: how far around them they are due. */
-export function* openTitlesOf(
+function* openTitlesOf(
   context: Context,
   caixaId: string,
   amounts: readonly Cents[],
@@ -161,14 +161,14 @@ export function* openTitlesOf(
   const due = around(days, near, near, "vencimento");
   const early = around(days, 1, Math.min(near, EARLY_DAYS), "vencimento");
   // Each of them finds its titles in an index: very many may be open.
-  const byAmount = [
+  const queries = [
     ...["divida", "valorAberto"].map((name) => ({ match: { ...match, [name]: owed }, conditions: due })),
     ...["descontoDiaPercentual", "descontoDiaValor"].map((fieldName) => ({
       match,
       conditions: [...early, { fieldName, operator: "GT" as const, value: "0" }],
     })),
   ];
-  const all = new Map(byAmount.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
+  const all = new Map(queries.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
   const found = [...all.values()].toSorted((one, other) => one.vencimento!.localeCompare(other.vencimento!));
   const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   for (const title of found) {

@@ -55,9 +55,11 @@ export const openInvoices = (
   match: Query<ContasJson>["match"],
   due?: readonly [before: number, after: number],
   conditions: readonly FilterConditionJson[] = [ownDebt],
+  limit?: number,
 ): Invoice[] =>
   titles(context)
     .list({
+      limit,
       match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, line.caixaId).tipoMoeda) },
       conditions: [...conditions, ...(due ? around([line.data!], ...due, "vencimento") : [])],
     })
@@ -184,26 +186,26 @@ export const MOST_INTEREST = 10;
 /** Who buys on credit pays so many days later at most. */
 const CREDIT_DAYS = 60;
 
+/** A larger company has more open than that: there the line's amount alone tells anything. */
+const MOST_OPEN = 300;
+
 /** What is open with each customer of whom something was sold, is due or was paid in part about the line's day. */
 export function accountsAround(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   const { data = "", valor = 0 } = line;
-  const waiting = (query: Query<PedidoJson>) =>
-    orders(context).list({ ...query, match: { situacao: "PENDENTE", ...query.match }, limit: MOST_SALES });
-  const lately = {
-    conditions: around([data], CREDIT_DAYS, NEAR.title),
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
-  };
-  const found = [...waiting({ match: { divida: valor } }), ...waiting(lately)];
-  const sales = [...new Map(found.map((sale) => [sale.id, sale])).values()]
-    .filter(({ tipo }) => !documentType(tipo).isOffer)
-    .map((sale) => invoiceOfSale(context, sale, paidOn(line)));
-  const debts = openInvoices(context, line, { tipo: "rec" }, [CREDIT_DAYS, CREDIT_DAYS]);
+  const lately = around([data], CREDIT_DAYS, NEAR.title);
+  const sales = [{ match: { divida: valor } }, { conditions: lately }].flatMap((query) =>
+    orders(context)
+      .list({ ...query, match: { situacao: "PENDENTE", ...query.match }, limit: MOST_OPEN })
+      .filter(({ tipo }) => !documentType(tipo).isOffer)
+      .map((sale) => invoiceOfSale(context, sale, paidOn(line))),
+  );
+  const debts = [{ divida: valor }, { valorAberto: valor }, {}].flatMap((amount) =>
+    openInvoices(context, line, { tipo: "rec", ...amount }, [CREDIT_DAYS, CREDIT_DAYS], [ownDebt], MOST_OPEN),
+  );
   const isNear = ({ title, sale, due }: Invoice) =>
     [due, title?.createdAt, sale?.contract ? "" : sale?.createdAt, sale?.pagamentos?.at(-1)?.createdAt].some(
       (moment) => moment && Math.abs(dayNumber(moment) - dayNumber(data)) <= NEAR.title,
     );
-  return byPerson([...debts, ...sales]).filter((account) => account.some(isNear));
+  const all = new Map([...debts, ...sales].map((one) => [idOf(one), one]));
+  return byPerson([...all.values()]).filter((account) => account.some(isNear));
 }
-
-/** So many open sales are looked through. */
-const MOST_SALES = 300;
