@@ -113,19 +113,28 @@ export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents
   return part;
 }
 
-/** Nobody has less change in a drawer, and nobody counts so much wrongly. */
-const LEAST_CHANGE = 20_00;
+/** Nobody has less change in a drawer, and nobody counts it so much wrongly. */
+const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
 
-/** Where nobody has opened the till, only the count tells which change had stayed there. */
+/**
+ * Where nobody has opened the till, only the count tells that change had stayed there. It is as much as at the count before: anything else is rather
+ * a sale that nobody has entered.
+ */
 function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): void {
-  const more = counted - cashIn(context, turn);
   const gaveta = drawerOf(turn);
-  if (turn.comAbertura || more < LEAST_CHANGE || more > toCents(lastCount(context, gaveta)?.sangria)) return;
+  const last = turn.comAbertura ? undefined : lastCount(context, gaveta);
+  if (!last) return;
+  const more = counted - cashIn(context, turn);
+  const movements = context.records(MovimentoCaixaSchema);
+  const tipoPagamento = "DINHEIRO";
+  const opened = movements.list({ match: { turnoId: last.turnoId, source: "ABERTURA", tipoPagamento } });
+  const change = [...opened.map(({ valor }) => toCents(valor)), cashFound(last)].find(
+    (known) => known >= LEAST_CHANGE && known <= toCents(last.sangria) && Math.abs(more - known) <= MISCOUNTED,
+  );
   // Just as much was typed as paid from there: that was hardly paid.
-  const match = { turnoId: turn.id!, tipoPagamento: "DINHEIRO", valor: fromCents(-more) };
-  if (context.records(MovimentoCaixaSchema).exists({ match })) return;
+  if (!change || movements.exists({ match: { turnoId: turn.id!, tipoPagamento, valor: fromCents(-more) } })) return;
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
-  carry(context, bringBack(context, turn, more), { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  carry(context, bringBack(context, turn, change), { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
 }
 
 const DAY = 86_400_000;

@@ -547,6 +547,19 @@ const corrections: Example[] = [
     stands: [0, 23, 162, 0],
   },
   {
+    name: "takes no cash out of the safe's books for a sale that is entered after its count",
+    steps: async ({ sell, count, accept, inSafe, inSales, found }) => {
+      sell("ana", 249);
+      await accept(await count("ana", 249), "safe");
+      sell("ana", 100);
+      await accept(await count("ana", 148), "safe");
+      sell("ana", 48);
+      await accept(await count("ana", 0), "safe");
+      return [inSafe(), inSales(), found()];
+    },
+    stands: [397, 0, 0],
+  },
+  {
     name: "misses the money again when the payment that explained it is taken back too",
     steps: async ({ sell, cancel, count, accept, closing, inSales, mustHold }) => {
       const sold = sell("ana", 119.8, "DINHEIRO", "41");
