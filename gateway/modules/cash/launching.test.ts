@@ -1062,6 +1062,19 @@ it("where all deposits are of one amount, a stranger's is asked about, and pays 
   );
 });
 
+it("of equal deposits that were typed, each is found in the line of the customer's family", async () => {
+  const bank = makeBank();
+  const people = ["Karina Junqueira", "Caio Hoffmann", "Dalva Trindade"];
+  for (const pessoaNome of people) bank.books(0, 100, { pessoaNome, tipoPagamento: "PIX" });
+  await bank.says([0, 100, "PIX HEITOR HOFFMANN"], [0, 100, "PIX IVO TRINDADE"], [0, 100, "PIX SELMA JUNQUEIRA"]);
+  await bank.matches(await bank.suggests());
+  const found = (await bank.lines("CONCILIADO")).map(({ descricao, movimentoCaixaId }) => [
+    descricao!.split(" ").at(-1),
+    ana.records(MovimentoCaixaSchema).get(movimentoCaixaId!).pessoaNome!.split(" ").at(-1)!.toUpperCase(),
+  ]);
+  expect([found.length, found.filter(([sender, customer]) => sender !== customer)]).toEqual([3, []]);
+});
+
 it("what a monthly bill costs less than planned is no discount", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Energia do Sul", 1100, { periodicidade: "MENSAL" });

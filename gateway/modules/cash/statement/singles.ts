@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, isOtherIn, isSent, paysCard, sendersAmong } from "./names.ts";
+import { isFamilyNamedIn, isNamedIn, isOtherIn, isSent, paysCard, sendersAmong } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -81,7 +81,7 @@ function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
     0.1,
     Math.round(
       (start +
-        (isNamed ? 0.09 : 0) +
+        (isNamed ? 0.09 : isFamilyNamedIn(line.text, person) ? 0.03 : 0) +
         (isItsWay(line, counterpart) ? 0.02 : 0) -
         (isOtherWay(line, counterpart) ? 0.2 : 0) -
         apart * (kind === "movement" ? 0.03 : 0.01)) *
