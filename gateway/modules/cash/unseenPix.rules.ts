@@ -5,6 +5,7 @@
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
@@ -14,13 +15,21 @@ import { lines, withoutLines } from "./shared/statementLines.ts";
 /** Until then whoever reads the bank's file once a week has read it. */
 const DAYS = 10 * 86_400_000;
 const WORTH_A_LINE = 50;
+/** Until when each account was looked through: others read the file once a month. */
+const SEEN = "gateway.UnseenPix";
 
 /** What the till has received in an account, and no line has brought. One that waits for an answer may be it. */
-function unseenIn(context: Context, caixaId: string, from: string, until: string): MovimentoCaixaJson[] {
-  if (
-    !lines(context).exists({ match: { caixaId }, conditions: [{ fieldName: "data", operator: "GTE", value: until }] })
-  )
-    return [];
+function unseenIn(
+  context: Context,
+  caixaId: string,
+  week: readonly [from: string, until: string],
+): MovimentoCaixaJson[] {
+  const { store, orgId } = context;
+  const last = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data", direction: "DESC" }] });
+  const from = String(store.get(SEEN, orgId, caixaId)?.data.until ?? week[0]);
+  const covered = [week[1], startOf(dayOf(last?.data ?? from))].toSorted()[0]!;
+  const until = covered > from ? covered : from;
+  store.put(SEEN, orgId, { id: caixaId, data: { until } });
   const received = context
     .records(MovimentoCaixaSchema)
     .list({ match: { caixa: caixaId, tipoPagamento: "PIX" }, conditions: between("createdAt", from, until) })
@@ -37,7 +46,7 @@ joinWeek({
   textOf: (context, ...week) => {
     const [from, until] = week.map((moment) => new Date(Date.parse(moment) - DAYS).toISOString()) as [string, string];
     const accounts = context.records(CaixaSchema).list();
-    const unseen = accounts.flatMap(({ id = "" }) => unseenIn(context, id, from, until));
+    const unseen = accounts.flatMap(({ id = "" }) => unseenIn(context, id, [from, until]));
     const names = [...Map.groupBy(unseen, ({ userName = "" }) => userName)]
       .map(([name, own]) => ({ name, total: sum(own.map(({ valor }) => valor)) }))
       .filter(({ name, total }) => name && total >= WORTH_A_LINE)

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { tellWeek } from "../../core/dayNotices.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
@@ -14,9 +14,13 @@ it("Pix that a till has received, and the bank has not, stand in the word of the
   const bank = testBank(shop, ana);
   const amounts = [10, 20, 30, 40, 689];
   for (const amount of amounts) bank.books(12, amount, { tipoPagamento: "PIX", turnoId: "turn" });
-  await bank.says(...amounts.slice(0, 4).map((amount): [number, number, string] => [12, amount, "PIX"]), [1, 5, "PIX"]);
+  // Some read the bank's file once a month.
+  await tellWeek(ana);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 20 * 86_400_000 });
+  await bank.says(...amounts.slice(0, 4).map((amount): [number, number, string] => [32, amount, "PIX"]), [1, 5, "PIX"]);
   await bank.matches(await bank.suggests());
   await tellWeek(ana);
+  vi.useRealTimers();
   const { body } = inboxOf(ana, ana.user.id!).at(-1)!;
   expect(body).toMatch(/^Pix do caixa que o extrato não tem: .* R\$\s689,00$/m);
 });
