@@ -587,12 +587,13 @@ it("cashback for those who buy again and again at the same till is told by colle
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });
 
-it("what a repair ends for less, after a day, stands in the word of the week and calls nobody while its parts are here", async () => {
+it("what a repair ends for less calls nobody while its parts are here", async () => {
   const forbid = allow("vendas.os.cria", "vendas.os.altera", "vendas.os.exclui");
   const davi = hire("Davi");
+  const os = { defeitoReclamado: "Não mói" };
   const produtos = [{ id: "gone", produtoId: "grinder", quantidade: 1 }];
   const repair = async () =>
-    (await post<{ pedido: PedidoJson }>(davi, "/pedidos", { pedido: { tipo: "os", produtos } })).pedido.id;
+    (await post<{ pedido: PedidoJson }>(davi, "/pedidos", { pedido: { tipo: "os", os, produtos } })).pedido.id;
   const [declined, fetched] = [await repair(), await repair()];
   await post(davi, "/pedidos/print", { ids: [fetched], modelo: "OsRequisicaoPecas" });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
@@ -601,7 +602,6 @@ it("what a repair ends for less, after a day, stands in the word of the week and
   vi.useRealTimers();
   forbid();
   expect(notices.map(({ title, read }) => [title, read])).toEqual([
-    [expect.stringMatching(/^Davi: R\$\s689,00 a menos em ordens de serviço mudadas ou canceladas/), true],
     [expect.stringMatching(/^Davi: R\$\s689,00 em devoluções, descontos e retiradas/), false],
   ]);
 });

@@ -19,6 +19,7 @@ import {
   offLines,
   offPrices,
 } from "./offPrices.ts";
+import { isRepair } from "./openSales.rules.ts";
 import { listedAt } from "./printing.rules.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -30,8 +31,6 @@ const worthOf = (lines: readonly Line[]): Cents =>
   lines.reduce((sum, { valorUnitario, quantidade }) => sum + lineTotal(valorUnitario, quantidade), 0);
 
 const BELOW_PRICE = "vendido abaixo do preço cheio";
-
-const OF_REPAIRS = "a menos em ordens de serviço mudadas ou canceladas antes do pagamento";
 
 /**
  * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
@@ -66,12 +65,11 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   const [left, whole] = [rest, worthOf(linesOf(order))];
   for (const [id, own] of lines) if (id !== order.userId) give(id, proportion(left, worthOf(own), whole));
   give(order.userId, rest);
-  // A customer hears by phone what his repair costs, and has it done in part or not at all. By then its parts are still in the store room.
-  const isRepair = order.tipo === "os" && how !== BELOW_PRICE && !listedAt(context, order);
+  // What customers decline by phone is compared in the word of the week. By then the parts are still in the store room.
+  if (isRepair(order) && how !== BELOW_PRICE && !listedAt(context, order)) return;
   for (const [id, cents] of given) {
     const by = context.users.find(id) || user;
-    if (isRepair) tellInWeek(context, order, OF_REPAIRS, cents, { by });
-    else tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
+    tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
   }
 }
 

@@ -29,9 +29,15 @@ const habits = {
     percent: 3,
   },
   // Some enter goods while customers still choose, others once they have: up to a seventh is such a habit.
-  left: { what: "Tirado antes do pagamento, ou cobrado abaixo do agendado", of: "do recebido", percent: 15 },
+  left: { what: "Tirado antes do pagamento, ou cobrado abaixo do agendado", of: "do vendido", percent: 15 },
   // A later one is told at once.
-  cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do recebido", percent: 3 },
+  cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
+  // Customers hear by phone what a repair costs, and have it done in part or not at all.
+  repairs: {
+    what: "Ordens de serviço canceladas ou diminuídas antes do pagamento",
+    of: "das ordens de serviço",
+    percent: 40,
+  },
   // The same bill may have served two groups of guests.
   late: {
     what: "Contas de mesa pagas uma hora depois de pedidas, ou com as de outra mesa",
@@ -44,7 +50,7 @@ const habits = {
 interface Share {
   name: string;
   part: Cents;
-  /** The dearest of it: once is no habit. */
+  /** The dearest of it in a week: once is no habit. */
   most?: Cents;
   whole: Cents;
   times: number;
@@ -54,11 +60,14 @@ interface Share {
 type Shares = ReadonlyMap<string, Share>;
 type Week = Record<string, Share[]>;
 
-const joined = (all: readonly Share[] = []): Shares =>
+const sumOf = (all: readonly number[]): number => all.reduce((sum, one) => sum + one, 0);
+const maxOf = (all: readonly number[]): number => all.reduce((most, one) => Math.max(most, one), 0);
+
+const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
-      const total = (member: "part" | "whole" | "times") => own.reduce((sum, one) => sum + one[member], 0);
-      const most = Math.max(...own.map((one) => one.most ?? 0));
+      const total = (member: "part" | "whole" | "times") => sumOf(own.map((one) => one[member]));
+      const most = mostOf(own.map((one) => one.most ?? 0));
       return [name, { name, part: total("part"), most, whole: total("whole"), times: total("times") }];
     }),
   );
@@ -123,7 +132,7 @@ export class Habits {
       const lately = joined(now[key]);
       const names = compared(lately, limits);
       if (names) return `${what}: ${names}`;
-      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
+      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])], sumOf);
       const percent = OF_MONTH * (limits.percent ?? 0);
       const ofAll = compared(all, { ...limits, times: OFTEN, percent }, lately);
       return ofAll ? `${what} em quatro semanas: ${ofAll}` : [];

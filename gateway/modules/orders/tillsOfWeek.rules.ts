@@ -15,6 +15,7 @@ import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { Habits } from "./habits.ts";
+import { isRepair } from "./openSales.rules.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
@@ -34,6 +35,7 @@ const members = [
   "liberacao",
   "limites",
   "nfceId",
+  "os",
   "pagamentos",
   "partnership",
   "pessoa",
@@ -138,6 +140,7 @@ joinWeek({
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
+    const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
     const days = new Map<string, number>();
@@ -162,9 +165,12 @@ joinWeek({
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       habits.add("guaranteed", writer, isLong ? total : 0, total);
       if (!name) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
-      habits.add("cancelled", receiver, 0, total);
-      habits.add("left", receiver, 0, total);
-      for (const [id, cents] of goneFrom(sale)) habits.add("left", nameOf(id), cents);
+      // Either could have taken something out; a repair is agreed with who has written it.
+      for (const one of new Set(isRepair(sale) ? [writer] : [writer, receiver])) {
+        habits.add(leftOf(sale), one, 0, total);
+        if (!isRepair(sale)) habits.add("cancelled", one, 0, total);
+      }
+      for (const [id, cents] of goneFrom(sale)) habits.add(leftOf(sale), nameOf(id), cents);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
@@ -188,9 +194,10 @@ joinWeek({
       conditions: between("createdAt", from, until),
     });
     for (const sale of cancelled) {
-      if (sale.pagamentos?.length || sale.totalVisto?.contado) continue;
+      if (sale.pagamentos?.length || (sale.totalVisto?.contado && !isRepair(sale))) continue;
       const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
-      habits.add("cancelled", sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
+      const habit = isRepair(sale) ? "repairs" : "cancelled";
+      habits.add(habit, sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
     }
     const joined = orders(context).parts(["events", "totalVisto", "valorTotal"], {
       match: { situacao: "USADO EM MESCLAGEM" },
