@@ -970,6 +970,13 @@ it.each([1143.9, 1068.2])(
   },
 );
 
+it("two of three shops' phone bills are paid by what lacks a whole one", async () => {
+  const bank = makeBank();
+  const bills = [1, 2, 3].map((shopNumber) => enter(`Internet da loja ${shopNumber}`, 100));
+  expect(await pays(bank, "DEB AUT VIVO", -190)).toBe("done");
+  expect(bills.filter(isPaid)).toHaveLength(2);
+});
+
 it("what is bought or drawn out pays no bill of about this amount, and energy none for water", async () => {
   const bank = makeBank();
   const bills = [enter("Conserto da porta", 300), enter("Conta de água", 512)];

@@ -214,7 +214,7 @@ function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): Sa
   });
 }
 
-/** Bills that were paid at once: those that come to just this amount, or all of which the line tells. */
+/** Bills that were paid at once: those that come to just this amount, or the nearest of which the line tells. */
 function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
   const likely = near
     .map((bill) => ({ bill, apart: Math.abs(daysLate(told.asked, bill)) }))
@@ -222,9 +222,12 @@ function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
     .map((one) => ({ ...one, strange: strangeness(told, one.bill) }))
     .filter(({ strange }) => strange < STRANGE)
     .toSorted((one, other) => one.strange + one.apart - other.strange - other.apart);
-  return [comingTo(told.asked.paid, likely, ({ bill }) => bill.owed) ?? [], likely.filter(({ strange }) => !strange)]
-    .filter(({ length }) => length > 1)
-    .map((some) => some.map(({ bill }) => bill));
+  const sure = likely.filter(({ strange }) => !strange);
+  const sums = [
+    comingTo(told.asked.paid, likely, ({ bill }) => bill.owed) ?? [],
+    ...sure.map((_, place) => sure.slice(0, place + 1)),
+  ];
+  return sums.filter(({ length }) => length > 1).map((some) => some.map(({ bill }) => bill));
 }
 
 /** Possibilities with so much more doubt than the likeliest are left out. */

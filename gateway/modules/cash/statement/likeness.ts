@@ -76,7 +76,9 @@ export const MOST_DOUBT = 55;
 /** How doubtful it is that the line pays just these bills. */
 export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const more = ((told.asked.paid - owedIn(bills)) * 100) / owedIn(bills);
-  if (Math.abs(more) > MOST_DOUBT) return Infinity;
+  // What lacks a whole bill pays one less.
+  const isOneLess = bills.length > 1 && bills.some(({ owed }) => owedIn(bills) - told.asked.paid >= owed);
+  if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
   // Who pays late pays interest, and who pays early may have a discount.
   const weight = !bills.some(isFixed) || bills.every(isOfWages) ? 1 : more > 0 === days > 0 ? 2 : 4;
