@@ -1082,6 +1082,14 @@ it("of equal deposits that were typed, each is found in the line of the customer
   expect([found.length, found.filter(([sender, customer]) => sender !== customer)]).toEqual([3, []]);
 });
 
+it("whoever pays half of what he owes pays no other customer's deposit of that amount", async () => {
+  const bank = makeBank();
+  bank.books(0, 733, { pessoaNome: "Bela Quintela", tipoPagamento: "PIX" });
+  sell(bank, "Rufino Sardinha", 1466);
+  await bank.says([0, 733, "PIX RECEBIDO RUFINO SARDINHA"]);
+  expect(await launched(bank, 733)).toMatch(/^MESMO_DINHEIRO: Rufino Sardinha tem/);
+});
+
 it("what a monthly bill costs less than planned is no discount", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Energia do Sul", 1100, { periodicidade: "MENSAL" });

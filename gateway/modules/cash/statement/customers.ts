@@ -189,7 +189,11 @@ function aPart(asked: Asked, account: Account, isLikely = isPart): SameMoney | u
 /** Just a half, as is usual for deposits. */
 const aHalf = (asked: Asked, account: Account) => aPart(asked, account, (paid, owed) => paid * 2 === owed);
 
-const amounts = { exactly, nearly, about, aPart, aHalf };
+/** Just a half of all that is open. */
+const halfOfAll = (asked: Asked, account: Account) =>
+  asked.paid * 2 === owedIn(account) ? about(asked, account) : undefined;
+
+const amounts = { exactly, nearly, about, aPart, aHalf, halfOfAll };
 
 /** How far the line is from all that is open, or from a half. */
 const distance = ({ paid }: Asked, account: Account): Cents =>

@@ -46,7 +46,8 @@ const incoming: Ranked = {
     theOtherWay,
     betweenAccounts,
     withNamedAccount,
-    // Somebody else's.
+    // A deposit of whom the line names, and then somebody else's money.
+    owedBy("named", "halfOfAll"),
     bookedForOther,
     owedBy("family", "exactly"),
     withAdvance,
