@@ -1,5 +1,5 @@
 /** Pays debts with the money of a bank line. */
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -106,12 +106,14 @@ function receiveFor(
   const label = documentLabel(order);
   const methods = context
     .records(PaymentMethodSchema)
-    .list({ match: { caixaId } })
+    .list()
     .filter(({ lancarContasReceber, naoMovimentaCaixa, tipoPagamento }) =>
       Boolean(!lancarContasReceber && !naoMovimentaCaixa && !isCard(tipoPagamento)),
     );
-  // Others, such as boletos, may have a fee that the bank has not taken.
-  const method = methods.find(({ tipoPagamento = "" }) => SENT_BY.includes(tipoPagamento)) ?? methods[0];
+  const own = methods.filter((one) => one.caixaId === caixaId);
+  const isSent = ({ tipoPagamento = "" }: PaymentMethodJson) => SENT_BY.includes(tipoPagamento);
+  // Others, such as boletos, may have a fee that the bank has not taken. Many companies never say to which account their Pix comes.
+  const method = own.find(isSent) ?? own[0] ?? methods.find(isSent);
   if (!method)
     throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
   // One that an earlier match has booked is used again, unless it was taken back since.
@@ -120,7 +122,7 @@ function receiveFor(
     .find((one) => one.id?.startsWith(`extrato-${id}`) && one.valorPago === valor);
   const payment = {
     ...{ id: known?.id ?? `extrato-${id}-${newId()}`, formaPagamentoId: method.id },
-    ...{ valorPago: valor, createdAt },
+    ...{ caixaId, valorPago: valor, createdAt },
   };
   changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
   return findMovement(context, "PEDIDO", payment.id)!.id!;
