@@ -7,7 +7,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { startOf } from "../../../src/core/money/days.ts";
+import { dayText, startOf } from "../../../src/core/money/days.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
@@ -279,6 +279,23 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   await bank.says([0, 541.5, "PIX RECEBIDO NEUSA PRADO"]);
   expect(await launched(bank, 541.5)).toMatch(/541,50 faltam em .+\(Davi Prado\) e .+\(Neusa Prado\)/);
   expect([await launched(bank, 541.5, "SIM"), isPaid(next), isPaid(own)]).toEqual(["done", true, true]);
+
+  // Or this month for both children, rather than two months for one of them.
+  const children = ["Ivo Taborda", "Lia Taborda"].map((name) => {
+    const first = owe("rec", name, 183.3);
+    owe("rec", name, 183.3, { vencimento: startOf(ago(-30)), pessoaId: titles(ana).get(first).pessoaId });
+    return first;
+  });
+  await bank.says([0, 366.6, "PIX RECEBIDO RENATO TABORDA"]);
+  expect([await launched(bank, 366.6, "SIM"), children.map(isPaid)]).toEqual(["done", [true, true]]);
+});
+
+it("a sale is received where its money came, whichever account its payment method names", async () => {
+  const bank = makeBank();
+  const order = sell(makeBank(), "Querubim Lopes", 912.7);
+  await bank.says([0, 912.7, "PIX RECEBIDO QUERUBIM LOPES"]);
+  expect([await launched(bank, 912.7, "SIM"), orders(ana).get(order).situacao]).toEqual(["done", "FECHADO"]);
+  expect(bank.balance()).toBe(912_70);
 });
 
 it("the bill of the company's own card is no second expense beside its purchases", async () => {
@@ -1092,8 +1109,13 @@ it("whoever pays half of what he owes pays no other customer's deposit of that a
 
 it("what a monthly bill costs less than planned is no discount", async () => {
   const bank = makeBank();
-  const bill = owe("pag", "Energia do Sul", 1100, { periodicidade: "MENSAL" });
+  const monthly = { periodicidade: "MENSAL" };
+  const bill = owe("pag", "Energia do Sul", 1100, monthly);
+  const { pessoaId } = titles(ana).get(bill);
+  const vencimento = startOf(ago(-30));
+  owe("pag", "Energia do Sul", 1100, { ...monthly, vencimento, pessoaId, periodicidadeInicioId: bill });
   await bank.says([0, -1068.2, "DEB AUT ENERGIA DO SUL"]);
+  expect(await launched(bank, -1068.2)).not.toContain(dayText(ago(-30)));
   expect([await launched(bank, -1068.2, "SIM"), isPaid(bill), bank.balance()]).toEqual(["done", true, -1068_20]);
   const payments = titles(ana).get(bill).pagamentos!;
   expect(payments.map(({ valor, valorDesconto }) => [valor ?? 0, valorDesconto ?? 0])).toEqual([

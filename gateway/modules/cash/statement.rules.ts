@@ -40,6 +40,7 @@ import { readStatements, type Statement } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/proposals.ts";
 import { groupsWith, openLine } from "./statement/groupsAround.ts";
 import { takeBackFormer, takeBackPaid } from "./statement/takingBack.ts";
+import { ignoredTogether } from "./statement/wentBack.ts";
 
 const { method } = ConciliacaoService;
 
@@ -243,7 +244,8 @@ rule(method.conciliar, async ({ itens = [] }, context) => {
 rule(method.desconciliar, ({ lancamentoIds = [] }, context) => {
   const all = lancamentoIds.flatMap((id) => {
     const line = lines(context).get(id);
-    return line.situacao === "CONCILIADO" ? matchedTogether(context, line).map((one) => one.id!) : [id];
+    const together = line.situacao === "CONCILIADO" ? matchedTogether : ignoredTogether;
+    return together(context, line).map((one) => one.id!);
   });
   const changes = { situacao: "PENDENTE", motivo: "" };
   return { desconciliados: change(context, [...new Set(all)], ["CONCILIADO", "IGNORADO"], changes) };

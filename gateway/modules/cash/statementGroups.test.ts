@@ -562,6 +562,9 @@ it("ignores a payment that went away and came back, when it is asked to book it"
   expect(await bank.launches(open[0].id, "SIM")).toBe("done");
   expect((await bank.lines("IGNORADO")).map(({ motivo }) => motivo)).toEqual(["Foi e voltou", "Foi e voltou"]);
   expect(bank.balance()).toBe(-500_00);
+  // Whoever was wrong about it takes back both.
+  await bank.call("desconciliar", { lancamentoIds: [open[0].id] });
+  expect(await bank.lines("PENDENTE")).toHaveLength(2);
 });
 
 it("matches one receipt with the lines in which it came, all of them or none", async () => {

@@ -1,4 +1,5 @@
 /** What the company owes, and pays by a bank line: to the cent, or otherwise than it was entered. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -230,6 +231,15 @@ function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
   return sums.filter(({ length }) => length > 1).map((some) => some.map(({ bill }) => bill));
 }
 
+/** Without next month's bills, where those of this month are open and nearer. */
+const withoutNext = (asked: Asked, bills: readonly Invoice[]): Invoice[] =>
+  bills.filter((next) => {
+    const series = seriesOf(next.title!);
+    const isBefore = (one: Invoice) => seriesOf(one.title!) === series && one.due! < next.due!;
+    return !bills.some((one) => isBefore(one) && Math.abs(daysLate(asked, one)) <= Math.abs(daysLate(asked, next)));
+  });
+const seriesOf = ({ id, periodicidadeInicioId }: ContasJson): string => periodicidadeInicioId || id!;
+
 /** Possibilities with so much more doubt than the likeliest are left out. */
 const MOST_MORE_DOUBT = 25;
 
@@ -246,7 +256,8 @@ export const otherBills: Recogniser = (asked) => {
         proposal: { descricao: bill.title!.descricao, valor: -1 },
       }),
   );
-  const whole = [...[...invoices, ...near].map((bill) => [bill]), ...sumsOf(told, near)];
+  const single = withoutNext(asked, [...invoices, ...near]).map((bill) => [bill]);
+  const whole = [...single, ...sumsOf(told, near)];
   const found = [
     ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
     ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),

@@ -15,6 +15,7 @@ import { comingTo } from "./groups.ts";
 import {
   accountsOf,
   accountsWith,
+  byDue,
   earliestOf,
   idOf,
   inFull,
@@ -59,11 +60,12 @@ const payers = {
   named: ({ context, line, pessoaId }: Asked): readonly Account[] => accountsOf(context, line, pessoaId),
   cards: ({ context, line, invoices }: Asked): readonly Account[] =>
     invoices.length ? [] : [owedByNamedCards(context, line)],
-  /** Relatives, who may pay for themselves at once. */
+  /** Relatives, and first all of them with the sender himself: parents pay for their children at once. */
   family(asked: Asked): readonly Account[] {
     const names = relativesOf(asked);
     const theirs = names.length ? accountsWith(asked.context, asked.line, { names }) : [];
-    return [...theirs, ...(asked.invoices.length ? theirs.map((one) => [...one, ...asked.invoices]) : [])];
+    const all = theirs.length ? [...theirs, asked.invoices].flat().toSorted(byDue) : [];
+    return all.length > (theirs[0]?.length ?? 0) ? [all, ...theirs] : theirs;
   },
   /** Friends pay for each other: those first for whom the same sender has paid before. */
   anybody(asked: Asked): readonly Account[] {

@@ -43,7 +43,7 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
 
 /** The earliest due first, and what nobody has charged yet after all others. */
 const dueOf = ({ due }: Invoice): string => due || "9";
-const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
+export const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
 
 /**
  * Open titles in the currency of the line's account, the earliest due first, with what was owed for them on its day. `due`: only those due so many

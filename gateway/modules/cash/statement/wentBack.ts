@@ -132,23 +132,41 @@ function isSameMoney(context: Context, texts: [string, string]): boolean {
     : texts.some((text) => SENT_BACK.test(fold(text))) || isSameNameIn(...texts);
 }
 
-/** Another open line of the opposite amount: nothing is left of both. */
-export const thereAndBack: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const back = openAround(context, line).find(
+/** Which of these lines brings the line's money back. */
+const backOf = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  others: readonly ExtratoLancamentoJson[],
+): ExtratoLancamentoJson | undefined =>
+  others.find(
     (other) =>
       toCents(other.valor) === -toCents(line.valor) &&
       Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS &&
       isSameMoney(context, [line.descricao ?? "", other.descricao ?? ""]),
   );
+
+const THERE_AND_BACK = "Foi e voltou";
+
+/** Another open line of the opposite amount: nothing is left of both. */
+export const thereAndBack: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const back = backOf(context, line, openAround(context, line));
   return (
     back && {
       question: `${asked.money()} foram e voltaram: há também a linha "${back.descricao}" (${onDay(back.data)}).`,
       about: [back.id],
-      agree: () => void ignore(context, [line.id!, back.id!], "Foi e voltou"),
+      agree: () => void ignore(context, [line.id!, back.id!], THERE_AND_BACK),
     }
   );
 };
+
+/** An ignored line, with the one that had brought its money back. */
+export function ignoredTogether(context: Context, line: ExtratoLancamentoJson): ExtratoLancamentoJson[] {
+  const { caixaId, motivo, situacao } = line;
+  const match = { caixaId, motivo, situacao, valor: -line.valor! };
+  const back = motivo === THERE_AND_BACK && backOf(context, line, lines(context).list({ match }));
+  return back ? [line, back] : [line];
+}
 
 /** A payment that was cancelled, with both of its lines: it came whole, perhaps long ago, and only a part went back. */
 function keptFrom({ context, line, isIncome }: Asked) {
