@@ -884,7 +884,7 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   for (const day of [1, 2, 3]) {
     at(day);
     if (day === 1) await tellWeek(boss);
-    tellTakenBack(yara, { ...entry, amount: 39_80 });
+    tellTakenBack(yara, { ...entry, amount: 69_80 });
     tellTakenBack(zeno, { ...entry, amount: 5_00 });
   }
   const before = told();
@@ -895,7 +895,7 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   vi.useRealTimers();
   const [body = "", ...others] = told().slice(before.length);
   expect([body.split("\n").filter((line) => /Yara|Zeno/.test(line)), others]).toEqual([
-    [expect.stringMatching(/^Em devoluções, descontos e retiradas: Yara R\$\s119,40/)],
+    [expect.stringMatching(/^Em devoluções, descontos e retiradas: Yara R\$\s209,40/)],
     [],
   ]);
   expect(body).not.toContain("Zeno");
@@ -1222,7 +1222,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const body = await wordAfter(8);
   expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do vendido\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
-  expect(body).toMatch(/^Tirado antes .*: Gina R\$\s5\.587,00 \(/m);
+  expect(body).toMatch(/^Itens tirados de vendas antes .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Vendas canceladas logo .*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
@@ -1237,7 +1237,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   ] as const) {
     await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
     await sellLess();
-    expect(/^Tirado antes.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
+    expect(/^Itens tirados de vendas antes.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(
+      isTold,
+    );
   }
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);

@@ -33,11 +33,10 @@ const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
   `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
-/**
- * What is usual calls nobody until it is so much in a day, and again whenever it has doubled; less in a week, or twice as much on a
- * day or two, is worth no line.
- */
+/** What is usual calls nobody until it is so much in a day, and again whenever it has doubled. */
 const WORTH_A_LOOK = 100_00;
+/** Less in a week is worth no line: some guests refuse the service fee, and some customers get a little off. */
+const WORTH_A_LINE = 200_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
 
@@ -197,7 +196,7 @@ function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
         .map((own) => ({ own, cents: total(own) }))
-        .filter(({ own, cents }) => cents >= (own.length < FEW_DAYS ? 2 : 1) * WORTH_A_LOOK)
+        .filter(({ cents }) => cents >= WORTH_A_LINE)
         .toSorted((one, other) => other.cents - one.cents);
       const names = shares.map(({ own, cents }) => {
         const words = [...new Set(own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []))];

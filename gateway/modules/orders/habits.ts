@@ -29,7 +29,11 @@ const habits = {
     percent: 3,
   },
   // Some enter goods while customers still choose, others once they have: up to a seventh is such a habit.
-  left: { what: "Tirado antes do pagamento, ou cobrado abaixo do agendado", of: "do vendido", percent: 15 },
+  left: {
+    what: "Itens tirados de vendas antes do pagamento, ou cobrados abaixo do agendado",
+    of: "do vendido",
+    percent: 15,
+  },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
   // Customers hear by phone what a repair costs, and have it done in part or not at all.
