@@ -121,14 +121,14 @@ const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
  * a sale that nobody has entered.
  */
 function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): void {
-  const gaveta = drawerOf(turn);
-  const last = turn.comAbertura ? undefined : lastCount(context, gaveta);
+  const [gaveta, tipoPagamento] = [drawerOf(turn), "DINHEIRO"];
+  const movements = context.records(MovimentoCaixaSchema);
+  const changeIn = (turnoId = "") => movements.list({ match: { turnoId, source: "ABERTURA", tipoPagamento } });
+  // A count that was rejected may have found it already.
+  const last = turn.comAbertura || changeIn(turn.id).length ? undefined : lastCount(context, gaveta);
   if (!last) return;
   const more = counted - cashIn(context, turn);
-  const movements = context.records(MovimentoCaixaSchema);
-  const tipoPagamento = "DINHEIRO";
-  const opened = movements.list({ match: { turnoId: last.turnoId, source: "ABERTURA", tipoPagamento } });
-  const change = [...opened.map(({ valor }) => toCents(valor)), cashFound(last)].find(
+  const change = [...changeIn(last.turnoId).map(({ valor }) => toCents(valor)), cashFound(last)].find(
     (known) => known >= LEAST_CHANGE && known <= toCents(last.sangria) && Math.abs(more - known) <= MISCOUNTED,
   );
   // Just as much was typed as paid from there: that was hardly paid.

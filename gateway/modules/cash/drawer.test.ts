@@ -547,6 +547,20 @@ const corrections: Example[] = [
     stands: [0, 23, 162, 0],
   },
   {
+    name: "brings change that stayed overnight back once, though its count was rejected and says more then",
+    steps: async ({ sell, open, count, accept, reject, inSafe, inSales, mustHold }) => {
+      sell("ana", 500);
+      await accept(await count("ana", 500), "safe");
+      await open("ana", 150);
+      await accept(await count("ana", 150), "safe");
+      sell("ana", 20);
+      await reject(await count("ana", 170));
+      const { diferenca } = await count("ana", 320);
+      return [diferenca, inSafe(), inSales(), mustHold()];
+    },
+    stands: [150, 350, 170, 0],
+  },
+  {
     name: "takes no cash out of the safe's books for a sale that is entered after its count",
     steps: async ({ sell, count, accept, inSafe, inSales, found }) => {
       sell("ana", 249);
