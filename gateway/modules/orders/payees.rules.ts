@@ -13,7 +13,15 @@ import { joinSales } from "./shared/joining.ts";
 import { tellInWeek } from "./shared/takenBack.ts";
 
 /** What has texts that customers read. */
-const members = ["obs", "previsaoEntregaDescricao", "os", "delivery", "produtos", "servicos"] as const;
+const members = [
+  "obs",
+  "previsaoEntregaDescricao",
+  "customerPurchase",
+  "os",
+  "delivery",
+  "produtos",
+  "servicos",
+] as const;
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
 const PAYS = /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave))\b/is;
 /** An address, a Pix key that a bank has drawn, or a number. */
