@@ -668,7 +668,8 @@ function withStaffNames(context: Context, order: PedidoJson): PedidoJson {
     servicos: servicos?.map((line) => ({
       ...line,
       vendedorNome: nameOf(line.vendedorId, line.vendedorNome),
-      tecnicoNome: nameOf(line.tecnicoId, line.tecnicoNome),
+      // Daily reports also name workers who aren't registered.
+      tecnicoNome: line.tecnicoId ? nameOf(line.tecnicoId, line.tecnicoNome) : line.tecnicoNome,
     })),
   };
 }
