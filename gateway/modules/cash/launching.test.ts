@@ -906,6 +906,15 @@ it("taxes that were entered one by one and paid at once are paid", async () => {
   expect([await launched(bank, -2595.33, "SIM"), ...taxes.map(isPaid)]).toEqual(["done", true, true]);
 });
 
+it("what is kept of a wage isn't owed any more, also after an advance", async () => {
+  const bank = makeBank();
+  const wage = owe("pag", "Anselmo Vidigal", 1980, { descricao: "Salário" });
+  await bank.says([1, -792, "PIX ENVIADO ANSELMO VIDIGAL"], [0, -912.2, "PIX ENVIADO ANSELMO VIDIGAL"]);
+  expect([await launched(bank, -792, "SIM"), isPaid(wage)]).toEqual(["done", false]);
+  expect(await launched(bank, -912.2)).toMatch(/^MESMO_DINHEIRO: .*275,80 a menos deixam de ser devidos/);
+  expect([await launched(bank, -912.2, "SIM"), isPaid(wage)]).toEqual(["done", true]);
+});
+
 it("what somebody gets beside his wage, and in time, is for overtime and no interest", async () => {
   const bank = makeBank();
   const wage = owe("pag", "Jandira Ramalho", 1750);

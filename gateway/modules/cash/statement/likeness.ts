@@ -3,6 +3,7 @@
  * amount and its day be.
  */
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { usuallyFor } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
@@ -70,19 +71,26 @@ const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.nam
 /** So much less, in percent, is a discount, and no part of a bill. */
 const MOST_LESS = 10;
 
+/** So much of somebody's wage is kept at most, for his insurance, taxes and bus fares. */
+const MOST_KEPT = 20;
+
 /** With more doubt than this, a bill is not asked about. */
 export const MOST_DOUBT = 55;
 
 /** How doubtful it is that the line pays just these bills. */
 export function doubtIn(told: Told, bills: readonly Invoice[]): number {
-  const more = ((told.asked.paid - owedIn(bills)) * 100) / owedIn(bills);
+  const isOnesWage = bills.every((bill) => bill.name && isOfWages(bill));
+  const missing = owedIn(bills) - told.asked.paid;
+  // That is reckoned by the whole wage, though he may have had a part of it in advance.
+  const whole = isOnesWage && missing > 0 ? addCents(bills.map(({ title }) => toCents(title!.valor))) : owedIn(bills);
+  const more = (-missing * 100) / whole;
   // What lacks a whole bill pays one less.
-  const isOneLess = bills.length > 1 && bills.some(({ owed }) => owedIn(bills) - told.asked.paid >= owed);
+  const isOneLess = bills.length > 1 && bills.some(({ owed }) => missing >= owed);
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
   // Who pays late pays interest, and who pays early may have a discount.
   const weight = !bills.some(isFixed) || bills.every(isOfWages) ? 1 : more > 0 === days > 0 ? 2 : 4;
-  const off = bills.some(isFixed) && more < -MOST_LESS ? 100 : Math.abs(more) * weight;
+  const off = bills.some(isFixed) && more < -(isOnesWage ? MOST_KEPT : MOST_LESS) ? 100 : Math.abs(more) * weight;
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
   return strange + (more && 15 + off) + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
 }
