@@ -1128,12 +1128,16 @@ it("where most clients buy when they come, the word of the week names those who 
   boss.records(PedidoSchema).create(over);
   const startTime = new Date(start + 40 * 86_400_000).toISOString();
   boss.records(EventSchema).update(visit.id!, { ...visit, startTime, endTime: startTime });
+  // Who comes may pay without being asked for his name.
+  vi.setSystemTime(start + 3 * 86_400_000);
+  await come("Nina", false, { serviceId });
+  await sell(boss, { produtos: [], servicos });
   vi.setSystemTime(start + 7 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body!.replace(/ \(\d\d\/\d\d\)/g, "").split("\n")).toContain(
-    "Agenda: 6 de 19 horários sem venda ao cliente: Nara, Lia, Joana, Rita, Tito …",
+    "Agenda: 6 de 20 horários sem venda ao cliente: Nara, Lia, Joana, Rita, Tito …",
   );
 });
 

@@ -80,8 +80,8 @@ const isForVisit =
       servicos.some(({ servicoId }) => !serviceId || servicoId === serviceId));
 
 /**
- * The same for clients who are only a typed name: on that day somebody of this name has bought, or somebody without any. Each sale
- * is one client's.
+ * The same for sales that name nobody of the register: on that day somebody without a name has bought, or, if the client is only a
+ * typed name, somebody of this one. Each sale is one client's.
  */
 function buyersByName(context: Context): (event: EventJson) => boolean {
   const days = new Map<string, Pick<PedidoJson, "pessoa" | "valorTotalServico">[]>();
@@ -93,7 +93,7 @@ function buyersByName(context: Context): (event: EventJson) => boolean {
     ];
     days.set(day, sales);
     const isEnough = isWorth(context, event);
-    const place = [firstName(event.customerName), ""]
+    const place = [...(event.customerId ? [] : [firstName(event.customerName)]), ""]
       .map((name) => sales.findIndex((sale) => firstName(sale.pessoa?.nome) === name && isEnough(sale)))
       .find((found) => found >= 0);
     if (place !== undefined) sales.splice(place, 1);
@@ -112,7 +112,7 @@ joinWeek({
     // Each looks through all that a client has ever bought, which tills need not wait for.
     const hasBoughtByName = buyersByName(context);
     await inPortions(usual, (event) => {
-      if (event.customerId ? hasBought(context, event, visits) : hasBoughtByName(event)) return;
+      if ((event.customerId && hasBought(context, event, visits)) || hasBoughtByName(event)) return;
       const linked = orders(context)
         .list({ match: { ...standing, agendaEventId: event.id } })
         .filter(isForVisit(event, visits));
