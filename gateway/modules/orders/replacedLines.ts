@@ -55,7 +55,7 @@ export interface Gain {
 }
 
 /** Who earns with these lines what somebody else had earned, or nobody, with sales of so much. */
-export function gainsBy(
+function gainsBy(
   context: Context,
   order: PedidoJson,
   lines: readonly Line[],

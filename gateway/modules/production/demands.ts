@@ -78,6 +78,14 @@ function wantedFor(sale: PedidoJson): string | undefined {
   return sale.previsaoEntrega ?? (cycle && startOf(cycle.start));
 }
 
+const factsOf = (sale: PedidoJson) => ({
+  saleOrderId: sale.id,
+  saleOrderNumber: String(sale.numero ?? 0),
+  customerName: sale.pessoa?.nome,
+  deliveryDate: wantedFor(sale),
+  orderDate: sale.createdAt,
+});
+
 interface Item {
   /** The line's own, or that of a part behind it. */
   id: string;
@@ -129,12 +137,8 @@ export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJso
   const working = ordersForSale(context, sale.id);
   const gone = goneOf(context, sale);
   return itemsOf(context, sale).map((item) => ({
-    saleOrderId: sale.id,
+    ...factsOf(sale),
     saleOrderItemId: item.id,
-    saleOrderNumber: String(sale.numero ?? 0),
-    customerName: sale.pessoa?.nome,
-    deliveryDate: wantedFor(sale),
-    orderDate: sale.createdAt,
     productId: item.productId,
     productName: item.name,
     unit: item.unit,
@@ -203,10 +207,7 @@ export function demandNotSent(
     const sale = context.records(PedidoSchema).find(saleOrderId);
     const item = sale && itemsOf(context, sale).find(({ id }) => id === saleOrderItemId);
     if (!item || !quantity) continue;
-    const made = ordersForSale(context, sale.id)
-      .flatMap((order) => order.demands ?? [])
-      .reduce((all, one) => all + (one.saleOrderItemId === saleOrderItemId ? (one.fulfilledQuantity ?? 0) : 0), 0);
-    if (goneOf(context, sale)(item) > exactQuantity(made - quantity))
+    if (goneOf(context, sale)(item) > exactQuantity(madeOf(context, sale, saleOrderItemId) - quantity))
       throw invalid(
         `${documentLabel(sale)} já levou no carregamento o que foi apontado. Acerte a diferença com um ajuste de estoque.`,
       );
@@ -255,7 +256,8 @@ function expectedFor({ expectedDate, demands }: ProductionOrderJson, now: readon
 function storeDemands(context: Context, order: ProductionOrderJson, sale: PedidoJson, demands: DemandJson[]): void {
   const expectedDate = isOpen(order) ? expectedFor(order, demands) : order.expectedDate;
   storeProductionOrder(context, { ...order, demands, expectedDate }, { version: false });
-  for (const demand of isOpen(order) ? demands : []) {
+  if (!isOpen(order)) return;
+  for (const demand of demands) {
     const former = order.demands?.find(({ id }) => id === demand.id);
     const [from, to] = [former?.deliveryDate, demand.deliveryDate].map((date) => date && dayOf(date));
     const open = openQuantity(demand);
@@ -310,14 +312,6 @@ export function followSale(context: Context, sale: PedidoJson): void {
     if (less > 0) tellFreed(context, order, sale, less);
   }
 }
-
-const factsOf = (sale: PedidoJson) => ({
-  saleOrderId: sale.id,
-  saleOrderNumber: String(sale.numero ?? 0),
-  customerName: sale.pessoa?.nome,
-  deliveryDate: wantedFor(sale),
-  orderDate: sale.createdAt,
-});
 
 /** Gives demands another sale, as `next` says, and the orders that were made for one of these sales. */
 function passDemands(

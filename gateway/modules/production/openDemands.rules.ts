@@ -15,17 +15,16 @@ import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 
-const DAY = 86_400_000;
+const daysAgo = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
 
 /** Sales for which goods may have to be made: open ones, and those that were paid in advance for another day. */
 function* waitingSales(context: Context): Generator<PedidoJson> {
   const records = context.records(PedidoSchema);
   yield* records.iterate({ match: { situacao: "PENDENTE" } });
-  const recently = new Date(Date.now() - 90 * DAY).toISOString();
   yield* records.iterate({
     match: { situacao: "FECHADO" },
     conditions: [
-      { fieldName: "dataHoraFechamento", operator: "GTE", value: recently },
+      { fieldName: "dataHoraFechamento", operator: "GTE", value: daysAgo(90) },
       { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
     ],
   });
@@ -41,7 +40,7 @@ function* lackingDemands(context: Context, { id, quantidadeEstoqueTotal = 0 }: P
   const seen = new Set<string>();
   const sold = context.records(MovimentoEstoqueSchema).iterate({
     match: { produtoId: id, origem: "VENDA" },
-    conditions: [{ fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 30 * DAY).toISOString() }],
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: daysAgo(30) }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     // Some sell for months without reporting what they make.
     limit: 50,
@@ -68,6 +67,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
       .list({ match: { composto: true, composicaoFixa: true } })
       .map((product) => [product.id!, product]),
   );
+  const isAsked = ({ id }: ProdutoJson) => !productId || id === productId;
   const hasMade = (parts: readonly ItemComposicaoJson[] = []): boolean =>
     parts.some(({ produtoId, itemId, composicao }) => products.has(produtoId || itemId || "") || hasMade(composicao));
   const isMadeHere = (line: PedidoProdutoJson) => products.has(productIdOf(line)) || hasMade(line.composicao);
@@ -87,21 +87,20 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     if (!saleOrderId && isServed(sale)) continue;
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
-      if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;
+      if (!product || !isAsked(product) || (!saleOrderId && !demand.openQuantity)) continue;
       add(demand, product);
     }
   }
   const listed = new Set(demands.map(({ saleOrderItemId }) => saleOrderItemId));
-  for (const product of saleOrderId ? [] : products.values())
-    if (!productId || product.id === productId)
-      for (const demand of lackingDemands(context, product))
-        if (!listed.has(demand.saleOrderItemId)) add(demand, product);
+  for (const product of saleOrderId ? [] : [...products.values()].filter(isAsked))
+    for (const demand of lackingDemands(context, product))
+      if (!listed.has(demand.saleOrderItemId)) add(demand, product);
   return { demands: demands.sort(byUrgency) };
 });
 
 rule(ProductionOrderService.method.readySales, (_request, context) => {
   const conditions = [
-    { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 90 * DAY).toISOString() },
+    { fieldName: "createdAt", operator: "GTE", value: daysAgo(90) },
     { fieldName: "demands[*].fulfilledQuantity", operator: "GTE", value: "0.00001" },
   ] as const;
   const made = new Map<string, number>();
