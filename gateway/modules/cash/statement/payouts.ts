@@ -181,12 +181,10 @@ const isExact = ({ sales, kept }: Payout): boolean => Math.abs(kept) <= sales.le
 const isExplained = (one: Payout, most: number): boolean => {
   const { sales, refunds, kept, apart } = one;
   if (isExact(one)) return true;
-  const isNear = apart <= (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS);
+  if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return false;
+  if (kept > 0) return kept <= percentOf(owedIn(sales), most);
   // What goes back may go without its fee.
-  return (
-    isNear &&
-    (kept > 0 ? kept <= percentOf(owedIn(sales), most) : -kept <= feeIn(sales) + percentOf(backIn(refunds), MOST_KEPT))
-  );
+  return -kept <= feeIn(sales) + percentOf(backIn(refunds), MOST_KEPT);
 };
 
 /** None of them, one, or all. */
@@ -270,7 +268,10 @@ function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
     .map((sales) => ({ sales, apart: 0 }));
 }
 
-function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?: boolean }) | undefined {
+/** What the line brings or takes, with whether other lines of the day pay a part of the same sales. */
+type Found = Payout & { isShared?: boolean };
+
+function payoutBehind({ context, line, isIncome }: Asked): Found | undefined {
   const come = toCents(line.valor);
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
@@ -283,12 +284,21 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
     const found = namesSomebody(context, line.descricao) ? undefined : likeliest(come, expected, [], []);
     return found && !found.kept && found.sales.length > 1 ? found : undefined;
   }
-  if (!isFromOperator(context, line, open)) {
-    // Any income comes near to the sales of some day.
-    const found = likeliest(come, expected, [], []);
-    const isOwnDay = found?.apart === Math.min(...expected.map(({ apart }) => apart));
-    return found && (isExact(found) || (isOwnDay && found.kept > 0)) ? found : undefined;
-  }
+  if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open, expected);
+  // Any income comes near to the sales of some day.
+  const found = likeliest(come, expected, [], []);
+  const isOwnDay = found?.apart === Math.min(...expected.map(({ apart }) => apart));
+  return found && (isExact(found) || (isOwnDay && found.kept > 0)) ? found : undefined;
+}
+
+/** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
+function payoutOfOperator(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  open: readonly Invoice[],
+  expected: readonly Sales[],
+): Found | undefined {
+  const come = toCents(line.valor);
   const refunds = refundsByCard(context, line);
   const pessoaNome = [...new Set(namesIn(open))];
   const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
@@ -299,17 +309,18 @@ function payoutBehind({ context, line, isIncome }: Asked): (Payout & { isShared?
   const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
   const possible = [...expected, ...early.map((own) => ({ ...own, apart: own.apart + 1 }))];
   const alone = likeliest(come, possible, bills, refunds);
-  const butPix = alone && isExact(alone) ? undefined : allButPix(context, come, possible);
+  if (alone && isExact(alone)) return alone;
+  const butPix = allButPix(context, come, possible);
   if (butPix) return butPix;
-  const others = alone && isExact(alone) ? [] : besides(context, line, open);
+  const others = besides(context, line, open);
   const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
   const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
   if (shared) return { ...shared, isShared: true };
+  if (!alone) return likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
+  if (others.length) return alone;
   // Who pays a day by one line pays all of it, though a part of it may come nearer to what the register expects.
-  const isSure = !alone || isExact(alone) || others.length > 0;
-  const days = isSure ? [] : [...possible.filter(({ isPart }) => !isPart), ...sinceRefund(context, line, alone)];
-  const whole = likeliest(come, days, bills, refunds);
-  return whole ?? alone ?? likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
+  const days = [...possible.filter(({ isPart }) => !isPart), ...sinceRefund(context, line, alone)];
+  return likeliest(come, days, bills, refunds) ?? alone;
 }
 
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */

@@ -9,7 +9,8 @@ export const lessOtherWay: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
   const person = invoices[0]?.person;
   const otherWay = person ? invoicesOf(context, { ...line, valor: -line.valor! }, person) : [];
-  for (const place of otherWay.length ? invoices.keys() : []) {
+  if (!otherWay.length) return undefined;
+  for (const place of invoices.keys()) {
     const owing = invoices.slice(0, place + 1);
     const kept = owedIn(owing) - paid;
     const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
