@@ -130,11 +130,8 @@ joinSales("givenAway", {
     const off = isSold ? offPrices(context, order) : 0;
     const given = Math.max(left, off);
     const why = order.cancelamentoMotivo?.slice(0, MOST_OF_REASON);
-    const how = !isSold
-      ? `cancelado${why ? ` ("${why}")` : ""}`
-      : off < left
-        ? "tirado antes do pagamento"
-        : BELOW_PRICE;
+    const howSold = off < left ? "tirado antes do pagamento" : BELOW_PRICE;
+    const how = isSold ? howSold : `cancelado${why ? ` ("${why}")` : ""}`;
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);

@@ -67,12 +67,15 @@ type Week = Record<string, Share[]>;
 const sumOf = (all: readonly number[]): number => all.reduce((sum, one) => sum + one, 0);
 const maxOf = (all: readonly number[]): number => all.reduce((most, one) => Math.max(most, one), 0);
 
+const totalOf = (all: readonly Share[], member: "part" | "whole" | "times"): number =>
+  sumOf(all.map((one) => one[member]));
+
 const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
-      const total = (member: "part" | "whole" | "times") => sumOf(own.map((one) => one[member]));
       const most = mostOf(own.map((one) => one.most ?? 0));
-      return [name, { name, part: total("part"), most, whole: total("whole"), times: total("times") }];
+      const [part, whole, times] = [totalOf(own, "part"), totalOf(own, "whole"), totalOf(own, "times")];
+      return [name, { name, part, most, whole, times }];
     }),
   );
 
@@ -84,8 +87,7 @@ const FEW = 5;
 /** Beside those who have sold hardly anything, any part would be far more. */
 function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
   const all = [...shares.values()];
-  const total = (member: "part" | "whole") => all.reduce((sum, one) => sum + one[member], 0);
-  const [parts, wholes] = [total("part"), total("whole")];
+  const [parts, wholes] = [totalOf(all, "part"), totalOf(all, "whole")];
   const usualOf = ({ part, most = 0 }: Share): Cents => part - most;
   const isFarMore = (own: Share): boolean => {
     const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];

@@ -16,7 +16,11 @@ import { machineName, numbersOf } from "./shared/machines.ts";
 import { formerBuyer, isSameBuyer, orders, personOf } from "./shared/orders.ts";
 
 /** Many customers are registered twice. What was written into the other record since the machine came may be a stranger's phone. */
-function isNamesake(context: Context, { pessoa, createdAt = "" }: PedidoJson, other: PedidoJson["pessoa"]): boolean {
+function isRegisteredTwice(
+  context: Context,
+  { pessoa, createdAt = "" }: PedidoJson,
+  other: PedidoJson["pessoa"],
+): boolean {
   const { id = "", name } = personOf(context, other?.id) ?? {};
   const [last] = context.records(PersonSchema).versions(id);
   return Boolean(name) && foldWords(pessoa?.nome) === foldWords(name) && !(last && last.at >= createdAt);
@@ -25,10 +29,10 @@ function isNamesake(context: Context, { pessoa, createdAt = "" }: PedidoJson, ot
 function tellOwner(context: Context, order: PedidoJson, before: PedidoJson): void {
   // Of what he has paid he hears anyway.
   if (!context.caller.user || !machineName(before.os) || before.pagamentos?.some(isEffective)) return;
+  if (hasJustNamed(context, before)) return;
   const former = formerBuyer(context, order, before, before.createdAt);
-  if (!former && !hasJustNamed(context, before)) tellNamesake(context, order, before, before.createdAt);
-  if (!former || isNamesake(context, { ...before, pessoa: former }, order.pessoa) || hasJustNamed(context, before))
-    return;
+  if (!former) tellNamesake(context, order, before, before.createdAt);
+  if (!former || isRegisteredTwice(context, { ...before, pessoa: former }, order.pessoa)) return;
   const label = documentLabel(order);
   const isTold = tellCustomer(context, former.id, (company) => ({
     subject: `Sua ordem de serviço em ${company} mudou`,
@@ -49,7 +53,7 @@ function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | unde
       id !== order.id &&
       pessoa?.nome &&
       numbersOf(os).some((number) => numbers.includes(number)) &&
-      !isNamesake(context, { createdAt, pessoa }, order.pessoa) &&
+      !isRegisteredTwice(context, { createdAt, pessoa }, order.pessoa) &&
       !isSameBuyer(order.pessoa ?? {}, pessoa)
     )
       return tellOtherName(

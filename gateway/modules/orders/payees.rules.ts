@@ -30,14 +30,13 @@ const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:
 /** The day of a payment reads like a number. */
 const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
 
-const textsIn = (value: unknown): string[] =>
-  typeof value === "string"
-    ? PAYS.test(value) && namesContact(withoutDays(value))
-      ? [value]
-      : []
-    : value && typeof value === "object"
-      ? Object.values(value).flatMap(textsIn)
-      : [];
+const saysWhereToPay = (text: string): boolean => PAYS.test(text) && namesContact(withoutDays(text));
+
+/** All texts in a value that say where to pay. */
+function payingTexts(value: unknown): string[] {
+  if (typeof value === "string") return saysWhereToPay(value) ? [value] : [];
+  return value && typeof value === "object" ? Object.values(value).flatMap(payingTexts) : [];
+}
 
 /** Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
 function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
@@ -56,8 +55,8 @@ function ownContacts(context: Context, customerId = ""): (text: string) => boole
 joinSales("payees", {
   stored: (context, order, before) => {
     if (!context.caller.user || order.importado) return;
-    const known = new Set(before ? textsIn(pick(before, members)) : []);
-    const fresh = textsIn(pick(order, members)).filter((one) => !known.has(one));
+    const known = new Set(before ? payingTexts(pick(before, members)) : []);
+    const fresh = payingTexts(pick(order, members)).filter((one) => !known.has(one));
     if (!fresh.length) return;
     const isOwn = ownContacts(context, order.pessoa?.id);
     const text = fresh.find((one) => !isOwn(one));

@@ -44,12 +44,13 @@ export const fromOthers = (context: Context, parts: readonly PedidoJson[]): Pedi
  * makes up for what had left before, whoever adds it.
  */
 export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
-  const { [userId]: own, ...others } = order.totalVisto?.reducoes ?? {};
+  const { reducoes = {} } = order.totalVisto ?? {};
+  const { [userId]: own, ...others } = reducoes;
   const change = askedBy(before) - askedBy(order);
   if (change > 0 && userId) return { [userId]: fromCents(toCents(own) + change), ...others };
   let added = -change;
   return Object.fromEntries(
-    Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, amount]) => {
+    Object.entries(reducoes).map(([id, amount]) => {
       const back = Math.max(0, Math.min(added, toCents(amount)));
       added -= back;
       return [id, fromCents(toCents(amount) - back)];
