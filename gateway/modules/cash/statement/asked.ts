@@ -113,3 +113,10 @@ export const paysAll = (asked: Asked, invoices: readonly Invoice[]): SameMoney |
         agree: () => payTogether(asked.context, asked.line, invoices),
       }
     : undefined;
+
+/** Less than one person's invoices come to. `paying`: those of them that the line pays, the first ones first. */
+export const paysPart = (asked: Asked, invoices: readonly Invoice[], paying = invoices): SameMoney => ({
+  question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+  about: invoices.map(idOf),
+  agree: () => payTogether(asked.context, asked.line, paying),
+});

@@ -10,7 +10,7 @@ import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
-import { type Asked, listed, onDay, openIn, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, listed, onDay, openIn, paysAll, paysPart, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
 import { openBeside } from "./groupsAround.ts";
 import {
@@ -42,9 +42,22 @@ import { AGAIN_DAYS } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
 
+/** How much is open in these bills: only whose they are, where he has no other that is alike and their sum isn't the line's; or else each of them. */
+function whatIsOpen(asked: Asked, bills: readonly Invoice[]): string {
+  const { invoices, paid } = asked;
+  const { label, title, name, due, owed } = bills[0]!;
+  const isOwn = invoices.some((one) => idOf(one) === title!.id);
+  const isOnlyOne = invoices.filter((one) => one.owed === owed).length < 2;
+  if (paid !== owedIn(bills) && isOwn && (bills.length > 1 || isOnlyOne)) return openIn(asked, bills);
+  const open = `${asked.money(owedIn(bills))} estão em aberto`;
+  if (bills.length > 1) return `${open} em ${listed(bills.map((one) => `${one.title!.descricao} (${one.label})`))}.`;
+  const whose = name ? ` (${name})` : "";
+  return `${open} na ${label}: ${title!.descricao}${whose} (vence em ${onDay(due)}).`;
+}
+
 /** Pays these bills whole, whatever they were expected to cost. */
 function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
-  const { context, line, paid, invoices } = asked;
+  const { context, line, paid } = asked;
   const first = bills[0]!;
   const { label, title, name, owed } = first;
   const more = paid - owedIn(bills);
@@ -57,13 +70,7 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
       about,
       agree: () => payTogether(context, line, [{ ...first, owed: paid }]),
     };
-  const alike = invoices.filter((one) => one.owed === owed);
-  const isKnown = more && invoices.some((one) => idOf(one) === idOf(first)) && (bills.length > 1 || alike.length < 2);
-  const what =
-    bills.length > 1
-      ? `em ${listed(bills.map((one) => `${one.title!.descricao} (${one.label})`))}`
-      : `na ${label}: ${title!.descricao}${name ? ` (${name})` : ""} (vence em ${onDay(first.due)})`;
-  const open = isKnown ? openIn(asked, bills) : `${asked.money(owedIn(bills))} estão em aberto ${what}.`;
+  const open = whatIsOpen(asked, bills);
   if (more >= 0)
     return {
       question: more ? `${open} Os outros ${asked.money(more)} são lançados como você descreveu.` : open,
@@ -108,10 +115,10 @@ export const ownBills: Recogniser = (asked) => {
   const fitting = ways.map((way) => settledBy(paid, way)).find((bills) => bills?.length);
   if (!fitting) return undefined;
   const whole = earliestOf(fitting, invoices);
-  const sum = paysWhole(asked, whole);
+  const same = paysWhole(asked, whole);
   // People pay in order. Among many small debts, such as commissions, others come to any amount by chance.
   const isInOrder = whole.every((one) => invoices.slice(0, whole.length).some((first) => idOf(first) === idOf(one)));
-  return isInOrder ? sum : [lessOtherWay(asked) ?? [], sum].flat();
+  return isInOrder ? same : [lessOtherWay(asked) ?? [], same].flat();
 };
 
 /** A supplier's boleto that was paid whole, though some of its goods had gone back. */
@@ -162,13 +169,7 @@ function ofOwn(asked: Asked): SameMoney[] {
       },
     ];
   if (more >= 0) return [paysWhole(asked, over)];
-  return [
-    {
-      question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
-      about: invoices.map(idOf),
-      agree: () => payTogether(context, line, over),
-    },
-  ];
+  return [paysPart(asked, invoices, over)];
 }
 
 /** Everybody's wages, of which each has a line of his own on one day. */
@@ -231,6 +232,8 @@ function sumsOf(told: Told, near: readonly Invoice[]): (readonly Invoice[])[] {
   return sums.filter(({ length }) => length > 1).map((some) => some.map(({ bill }) => bill));
 }
 
+const seriesOf = ({ id, periodicidadeInicioId }: ContasJson): string => periodicidadeInicioId || id!;
+
 /** Without next month's bills, where those of this month are open and nearer. */
 const withoutNext = (asked: Asked, bills: readonly Invoice[]): Invoice[] =>
   bills.filter((next) => {
@@ -238,7 +241,6 @@ const withoutNext = (asked: Asked, bills: readonly Invoice[]): Invoice[] =>
     const isBefore = (one: Invoice) => seriesOf(one.title!) === series && one.due! < next.due!;
     return !bills.some((one) => isBefore(one) && Math.abs(daysLate(asked, one)) <= Math.abs(daysLate(asked, next)));
   });
-const seriesOf = ({ id, periodicidadeInicioId }: ContasJson): string => periodicidadeInicioId || id!;
 
 /** Possibilities with so much more doubt than the likeliest are left out. */
 const MOST_MORE_DOUBT = 25;
@@ -252,7 +254,8 @@ export const otherBills: Recogniser = (asked) => {
       !told.own.has(idOf(bill)) &&
       bill.title!.origem !== COMMISSION &&
       mayPay(line.descricao ?? "", {
-        ...{ kind: "title", id: "", amount: 0, day: 0, person: bill.name ?? "" },
+        kind: "title",
+        person: bill.name ?? "",
         proposal: { descricao: bill.title!.descricao, valor: -1 },
       }),
   );

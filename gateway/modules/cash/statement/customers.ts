@@ -8,8 +8,8 @@ import { type Cents, fromCents, percentOf } from "../../../../src/core/money/mon
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { lines, paidOn, usuallyFor } from "../shared/statementLines.ts";
+import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -107,8 +107,11 @@ function paysSum(asked: Asked, account: Account): SameMoney | undefined {
     owedIn(account.filter((one) => whole.some((own) => own.sale && idOf(own) === idOf(one)))) -
     owedIn(whole.filter(({ sale }) => sale));
   const without = forgiven > 0 ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
+  const what = isHis
+    ? `${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name || "cliente sem nome"}`
+    : listed(whole.map(labelOf));
   return {
-    question: `${asked.money()} faltam em ${listed(whole.map((one) => (isHis ? one.label : labelOf(one))))}${isHis ? `, de ${whole[0]!.name || "cliente sem nome"}` : ""}${without}.`,
+    question: `${asked.money()} faltam em ${what}${without}.`,
     about: whole.map(idOf),
     agree: () => payTogether(asked.context, asked.line, whole),
   };

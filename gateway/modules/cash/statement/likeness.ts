@@ -77,6 +77,16 @@ const MOST_KEPT = 20;
 /** With more doubt than this, a bill is not asked about. */
 export const MOST_DOUBT = 55;
 
+/** How doubtful it is that these bills are paid with so much more, or less, in percent. */
+function doubtOfDifference(bills: readonly Invoice[], more: number, days: number, mostLess: number): number {
+  if (more === 0) return 0;
+  const isAnyFixed = bills.some(isFixed);
+  if (isAnyFixed && more < -mostLess) return 115;
+  if (!isAnyFixed || bills.every(isOfWages)) return 15 + Math.abs(more);
+  // Who pays late pays interest, and who pays early may have a discount.
+  return 15 + Math.abs(more) * (more > 0 === days > 0 ? 2 : 4);
+}
+
 /** How doubtful it is that the line pays just these bills. */
 export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const isOnesWage = bills.every((bill) => bill.name && isOfWages(bill));
@@ -88,9 +98,7 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const isOneLess = bills.length > 1 && bills.some(({ owed }) => missing >= owed);
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
-  // Who pays late pays interest, and who pays early may have a discount.
-  const weight = !bills.some(isFixed) || bills.every(isOfWages) ? 1 : more > 0 === days > 0 ? 2 : 4;
-  const off = bills.some(isFixed) && more < -(isOnesWage ? MOST_KEPT : MOST_LESS) ? 100 : Math.abs(more) * weight;
+  const difference = doubtOfDifference(bills, more, days, isOnesWage ? MOST_KEPT : MOST_LESS);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
-  return strange + (more && 15 + off) + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
+  return strange + difference + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
 }

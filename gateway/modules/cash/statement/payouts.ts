@@ -21,13 +21,13 @@ import { closings } from "../shared/drawer.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, usuallyFor, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, openIn, type Recogniser } from "./asked.ts";
+import { type Asked, listed, openIn, paysPart, type Recogniser } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { openBeside } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { CARDS, isNamedIn, isSent, namesOperator, SENT, SENT_BACK, VOUCHERS } from "./names.ts";
-import { matchWithRest, payTogether, payWhole } from "./paying.ts";
+import { matchWithRest, payWhole } from "./paying.ts";
 import { namesSomebody } from "./people.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
@@ -372,12 +372,7 @@ export const ofCards: Recogniser = (asked) => {
   const payout = kindIn(line) === "PIX" ? undefined : payoutBehind(asked);
   if (!payout) return undefined;
   const { sales, bills, refunds, kept, isShared } = payout;
-  if (isShared)
-    return {
-      question: `${openIn(asked, sales)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
-      about: sales.map(idOf),
-      agree: () => payTogether(context, line, sales),
-    };
+  if (isShared) return paysPart(asked, sales);
   const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
   const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
   const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";

@@ -60,7 +60,10 @@ const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
 const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
 
 /** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
-export function mayPay(text: string, { kind, person, operator, proposal }: Counterpart): boolean {
+export function mayPay(
+  text: string,
+  { kind, person, operator, proposal }: Pick<Counterpart, "kind" | "person" | "operator" | "proposal">,
+): boolean {
   if (operator !== undefined) return !isSent(text, [operator]);
   if (kind === "movement" || !person || isNamedIn(text, person)) return true;
   const { descricao = "", valor = 0 } = proposal;
