@@ -4,8 +4,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -17,6 +16,7 @@ import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { Habits } from "./habits.ts";
 import { isRepair } from "./openSales.rules.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
+import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
@@ -61,13 +61,11 @@ const soldIn = (context: Context, tipo: string | readonly string[], from: string
 const receiverOf = ({ pagamentos }: PedidoJson, inCash = true): string =>
   pagamentos?.find((payment) => isEffective(payment) && (!inCash || isCash(payment)))?.userName ?? "";
 
-const money = (cents: Cents): string => formataDinheiro(fromCents(cents));
-
 const listed = (sums: Iterable<[name: string, cents: Cents]>): string =>
   [...sums]
     .filter(([, cents]) => cents > 0)
     .toSorted(([, a], [, b]) => b - a)
-    .map(([name, cents]) => `${name} ${money(cents)}`)
+    .map(([name, cents]) => `${name} ${formataDinheiro(fromCents(cents))}`)
     .join(", ");
 
 /** Visits at the price of an agreement are paid in cash every day, and any holder's name gives that price. */
@@ -84,8 +82,6 @@ joinWeek({
   },
 });
 
-/** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
-const [DAYS_PURCHASES, FEW] = [3, 5];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
 /** Guests may stay for a last beer after they have asked for their bill, but not for as long as the next ones eat. */
@@ -129,6 +125,48 @@ function savedByKits(context: Context): (sale: PedidoJson) => Cents {
     }, 0);
 }
 
+/** Unpaid sales that were cancelled: repairs, and of the others those that nobody was told of at once. */
+function addCancelled(context: Context, habits: Habits, from: string, until: string): void {
+  const cancelled = orders(context).parts(members, {
+    match: { tipo: SALES, situacao: "CANCELADO" },
+    conditions: between("createdAt", from, until),
+  });
+  for (const sale of cancelled) {
+    if (sale.pagamentos?.length || (sale.totalVisto?.contado && !isRepair(sale))) continue;
+    const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
+    const habit = isRepair(sale) ? "repairs" : "cancelled";
+    habits.add(habit, sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
+  }
+}
+
+/** Guests may pay with their own bill what those of a merged one have had and paid. */
+function addMerged(
+  context: Context,
+  habits: Habits,
+  nameOf: (id?: string) => string,
+  from: string,
+  until: string,
+): void {
+  const merged = orders(context).parts(["events", "totalVisto", "valorTotal"], {
+    match: { situacao: "USADO EM MESCLAGEM" },
+    conditions: between("createdAt", from, until),
+  });
+  for (const { events, totalVisto, valorTotal } of merged) {
+    const merge = events?.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
+    if (totalVisto?.conta) habits.add("late", nameOf(merge?.userId), toCents(valorTotal));
+  }
+}
+
+/** What the visits of customers were booked for. */
+function bookedIn(context: Context, from: string, until: string): Map<string, Cents> {
+  const booked = new Map<string, Cents>();
+  for (const event of attended(context, from, until)) {
+    const visit = visitOf(event.customerId, event.startTime);
+    booked.set(visit, (booked.get(visit) ?? 0) + priceOf(context, event));
+  }
+  return booked;
+}
+
 /**
  * Strangers who buy one bottle each could stand in one sale with the offer for six, or with the number of a friend; and what they
  * have paid in cash could leave their sale as soon as they have gone.
@@ -136,35 +174,28 @@ function savedByKits(context: Context): (sale: PedidoJson) => Cents {
 joinWeek({
   permission,
   textOf: (context, from, until) => {
-    const [habits, weights] = [new Habits(), new Weights()];
+    const [habits, weights, numbers] = [new Habits(), new Weights(), new RepeatedNumbers()];
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
-    const days = new Map<string, number>();
-    const often = new Map<string, number>();
     const receivers = new Set<string>();
     const bills: { sale: PedidoJson; receiver: string; total: Cents }[] = [];
     const served = new Map<string, { name: string; sold: Cents }>();
     for (const sale of soldIn(context, SALES, from, until)) {
       const { consumptionControl, descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty } = sale;
-      const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
+      const [cashReceiver, receiver] = [receiverOf(sale), receiverOf(sale, false)];
       const writer =
         nameOf([...(sale.produtos ?? []), ...(sale.servicos ?? [])].at(-1)?.userId || sale.userId) || receiver;
       const { number = pessoa.cpfCnpj, by = writer } = (!pessoa.cpfCnpj && noted.get(sale.nfceId ?? "")) || {};
-      if (by && number?.length === 11) {
-        const day = `${by} ${number} ${dayOf(dataHoraFechamento)}`;
-        const count = (days.get(day) ?? 0) + 1;
-        days.set(day, count);
-        often.set(by, (often.get(by) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
-      }
+      numbers.add(by, number, dataHoraFechamento);
       const total = toCents(valorTotal);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       habits.add("guaranteed", writer, isLong ? total : 0, total);
-      if (!name) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
+      if (!cashReceiver) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       // Either could have taken something out; a repair is agreed with who has written it.
       for (const one of new Set(isRepair(sale) ? [writer] : [writer, receiver])) {
         habits.add(leftOf(sale), one, 0, total);
@@ -189,41 +220,11 @@ joinWeek({
       const isGiven = giver === receiver || !receivers.has(giver);
       habits.add("late", receiver, isLate && isGiven ? total : 0, total);
     }
-    const cancelled = orders(context).parts(members, {
-      match: { tipo: SALES, situacao: "CANCELADO" },
-      conditions: between("createdAt", from, until),
-    });
-    for (const sale of cancelled) {
-      if (sale.pagamentos?.length || (sale.totalVisto?.contado && !isRepair(sale))) continue;
-      const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
-      const habit = isRepair(sale) ? "repairs" : "cancelled";
-      habits.add(habit, sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
-    }
-    const joined = orders(context).parts(["events", "totalVisto", "valorTotal"], {
-      match: { situacao: "USADO EM MESCLAGEM" },
-      conditions: between("createdAt", from, until),
-    });
-    // Others may pay with theirs what these have had and paid.
-    for (const { events, totalVisto, valorTotal } of joined) {
-      const merge = events?.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
-      if (totalVisto?.conta) habits.add("late", nameOf(merge?.userId), toCents(valorTotal));
-    }
+    addCancelled(context, habits, from, until);
+    addMerged(context, habits, nameOf, from, until);
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
-    const booked = new Map<string, Cents>();
-    for (const event of attended(context, from, until)) {
-      const visit = visitOf(event.customerId, event.startTime);
-      booked.set(visit, (booked.get(visit) ?? 0) + priceOf(context, event));
-    }
+    const booked = bookedIn(context, from, until);
     for (const [visit, { name, sold }] of served) habits.add("left", name, (booked.get(visit) ?? 0) - sold);
-    return [
-      ...habits.lines(context),
-      ...weights.lines(context),
-      ...[...often]
-        .filter(([, count]) => count >= FEW)
-        .map(
-          ([name, count]) =>
-            `${name}: ${countText(count, "venda", "vendas")} com um CPF que já tinha ${DAYS_PURCHASES} no dia`,
-        ),
-    ].join("\n");
+    return [...habits.lines(context), ...weights.lines(context), ...numbers.lines()].join("\n");
   },
 });
