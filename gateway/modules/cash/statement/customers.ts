@@ -103,9 +103,8 @@ function paysSum(asked: Asked, account: Account): SameMoney | undefined {
   if (!fitting) return undefined;
   const isHis = fitting.every(({ name }) => name === fitting[0]!.name);
   const whole = isHis ? earliestOf(fitting, account) : fitting;
-  const forgiven =
-    owedIn(account.filter((one) => whole.some((own) => own.sale && idOf(own) === idOf(one)))) -
-    owedIn(whole.filter(({ sale }) => sale));
+  const sales = whole.filter(({ sale }) => sale);
+  const forgiven = owedIn(account.filter((one) => sales.some((own) => idOf(own) === idOf(one)))) - owedIn(sales);
   const without = forgiven > 0 ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
   const what = isHis
     ? `${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name || "cliente sem nome"}`

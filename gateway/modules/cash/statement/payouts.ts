@@ -366,6 +366,21 @@ function pay({ context, line }: Asked, owed: readonly Invoice[], refunds: readon
   matchWithRest(context, line, [...refunds, ...payWhole(context, line, owed)], [], fee);
 }
 
+/** What the user reads about a payout. */
+function questionAbout(asked: Asked, { sales, bills, refunds, kept }: Payout): string {
+  const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
+  if (!sales.length) return `São os ${asked.money()} ${returned}`;
+  const parts = [openIn(asked, sales)];
+  if (bills.length) {
+    const labels = listed(bills.map(({ label }) => label));
+    parts.push(`Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${labels}.`);
+  }
+  if (refunds.length) parts.push(`Faltam os ${asked.money(backIn(refunds))} ${returned}`);
+  if (kept > 0) parts.push(`Vieram ${asked.money(kept)} a menos, que ficam como taxa.`);
+  if (kept < 0) parts.push(`Vieram ${asked.money(-kept)} a mais, porque a taxa foi menor.`);
+  return parts.join(" ");
+}
+
 /** Sales that a card company pays, or what it has taken from the account for those that went back. */
 export const ofCards: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -373,18 +388,8 @@ export const ofCards: Recogniser = (asked) => {
   if (!payout) return undefined;
   const { sales, bills, refunds, kept, isShared } = payout;
   if (isShared) return paysPart(asked, sales);
-  const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
-  const settled = `Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${listed(bills.map(({ label }) => label))}.`;
-  const rest = kept > 0 ? "a menos, que ficam como taxa" : "a mais, porque a taxa foi menor";
   return {
-    question: sales.length
-      ? [
-          openIn(asked, sales),
-          ...(bills.length ? [settled] : []),
-          ...(refunds.length ? [`Faltam os ${asked.money(backIn(refunds))} ${returned}`] : []),
-          ...(kept ? [`Vieram ${asked.money(Math.abs(kept))} ${rest}.`] : []),
-        ].join(" ")
-      : `São os ${asked.money()} ${returned}`,
+    question: questionAbout(asked, payout),
     about: [...[...sales, ...bills].map(idOf), ...refunds.map(({ id }) => id)],
     agree() {
       const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
