@@ -104,8 +104,8 @@ function dueFrom(context: Context, order: PedidoJson, ordered: string): string {
   return promised! > earliest ? promised! : earliest;
 }
 
-/** When something was entered: the bill of a table goes on for as long as somebody adds to it, and an item may take the place of another. */
-const enteredAt = ({ alteracoes = [], createdAt = "" }: PedidoJson): string[] => [
+/** When things were entered: the bill of a table goes on for as long as somebody adds to it, and an item may take the place of another. */
+const entryMoments = ({ alteracoes = [], createdAt = "" }: PedidoJson): string[] => [
   createdAt,
   ...alteracoes.flatMap((one) => (one.tipo === ENTERED ? [one.createdAt!] : [])),
 ];
@@ -159,7 +159,7 @@ export function tellOpenSales(context: Context): void {
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
-    const ripe = enteredAt(order).filter((moment) => dueFrom(context, order, moment) < until);
+    const ripe = entryMoments(order).filter((moment) => dueFrom(context, order, moment) < until);
     if (!ripe.length || missing <= 0 || !isGone(context, order)) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = { newest, missing };

@@ -269,38 +269,44 @@ function storeDemands(context: Context, order: ProductionOrderJson, sale: Pedido
   }
 }
 
-/** Releases demands of a sale that was cancelled or reduced. */
+/** What a demand of a sale comes to now; nothing if nobody wants it any more. `others`: what other orders cover of the item. */
+function followed(
+  order: ProductionOrderJson,
+  demand: DemandJson,
+  sale: PedidoJson,
+  item: Item | undefined,
+  others: number,
+): DemandJson | undefined {
+  const same = item?.productId === order.productId ? item : undefined;
+  const details = same ? detailsOf(same) : demand.details;
+  const wanted = same ? exactQuantity(same.quantity - others) : 0;
+  // A sign of another size is another sign, and no larger part of the first one.
+  const size = same && !others ? measuresText(same.line) : "";
+  const isResized = size && demand.details && !demand.details.startsWith(size);
+  const most = isResized ? wanted : Math.min(demand.quantity ?? 0, wanted);
+  const quantity = Math.max(demand.fulfilledQuantity ?? 0, most);
+  if (quantity <= 0) return undefined;
+  const facts = { customerName: sale.pessoa?.nome, deliveryDate: wantedFor(sale), details };
+  const isUnchanged =
+    quantity === demand.quantity &&
+    facts.customerName === demand.customerName &&
+    facts.deliveryDate === demand.deliveryDate &&
+    details === demand.details;
+  return isUnchanged ? demand : { ...demand, ...facts, quantity };
+}
+
+/** Demands follow their sale when it is cancelled, reduced, changed or wanted for another day. */
 export function followSale(context: Context, sale: PedidoJson): void {
   // The demands of a merged sale go on with the new one.
   if (sale.situacao === "USADO EM MESCLAGEM") return;
   const working = ordersForSale(context, sale.id);
   const items = working.length && isWaiting(sale) ? itemsOf(context, sale) : [];
   for (const order of working.filter(isOpen)) {
-    const demands = (order.demands ?? []).flatMap((demand): DemandJson[] => {
-      if (demand.saleOrderId !== sale.id) return [demand];
+    const otherOrders = working.filter((other) => other !== order);
+    const demands = (order.demands ?? []).flatMap((demand) => {
+      if (demand.saleOrderId !== sale.id) return demand;
       const item = items.find(({ id }) => id === demand.saleOrderItemId);
-      const others = servedOf(
-        working.filter((other) => other !== order),
-        demand.saleOrderItemId,
-      );
-      const isSame = item?.productId === order.productId;
-      const details = isSame ? detailsOf(item!) : demand.details;
-      const wanted = isSame ? exactQuantity(item!.quantity - others) : 0;
-      // A sign of another size is another sign, and no larger part of the first one.
-      const size = isSame && !others ? measuresText(item!.line) : "";
-      const isResized = size && demand.details && !demand.details.startsWith(size);
-      const quantity = Math.max(
-        demand.fulfilledQuantity ?? 0,
-        isResized ? wanted : Math.min(demand.quantity ?? 0, wanted),
-      );
-      if (quantity <= 0) return [];
-      const facts = { customerName: sale.pessoa?.nome, deliveryDate: wantedFor(sale), details };
-      const isUnchanged =
-        quantity === demand.quantity &&
-        facts.customerName === demand.customerName &&
-        facts.deliveryDate === demand.deliveryDate &&
-        details === demand.details;
-      return [isUnchanged ? demand : { ...demand, ...facts, quantity }];
+      return followed(order, demand, sale, item, servedOf(otherOrders, demand.saleOrderItemId)) ?? [];
     });
     const isChanged =
       demands.length !== order.demands?.length || demands.some((demand, index) => demand !== order.demands![index]);
