@@ -32,6 +32,17 @@ const worthOf = (lines: readonly Line[]): Cents =>
 
 const BELOW_PRICE = "vendido abaixo do preço cheio";
 
+/** Who has taken how much off a sale as a whole, or received less for it than the payment method asks for. */
+function takersOf(context: Context, order: PedidoJson): [userId: string, cents: Cents][] {
+  const reductions = Object.entries(order.totalVisto?.reducoes ?? {});
+  const shares = reductions.map(([id, sum]): [string, Cents] => [id, toCents(sum)]);
+  const typist = order.limites?.userId;
+  if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
+  const { userId: receiver, cents } = belowTerms(context, order);
+  if (receiver) shares.push([receiver, cents]);
+  return shares;
+}
+
 /**
  * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
  * colleague's till, or by the customer himself.
@@ -40,14 +51,7 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   const { user } = context.caller;
   const isSold = order.situacao === "FECHADO";
   const what = `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${how}`;
-  const typist = order.limites?.userId;
-  const shares: [string, Cents][] = Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, sum]) => [
-    id,
-    toCents(sum),
-  ]);
-  if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
-  const { userId: receiver, cents } = belowTerms(context, order);
-  if (receiver) shares.push([receiver, cents]);
+  const shares = takersOf(context, order);
   const writerOf = (line: Line) => line.userId || order.userId || "";
   const lines = Map.groupBy(isSold ? linesOf(order) : [], writerOf);
   for (const id of lines.keys()) if (id !== order.userId) shares.push([id, offLines(context, order, id)]);

@@ -181,12 +181,13 @@ const typedParts = (context: Context, parts: readonly ItemComposicaoJson[] = [])
     ...typedParts(context, part.composicao),
   ]);
 
+const productOf = (context: Context, line: SoldLine): ProdutoJson | undefined =>
+  line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+
 /** What somebody has written beside the name that an item has in the register: behind it, and in the line's other texts. */
 function writtenIn(context: Context, line: SoldLine): { name: string; all: string } {
   const { nome = "", produtoId = "", isService, color, size, obs, observacao, composicao, serial, batch } = line;
-  const item = isService
-    ? context.records(ServicoSchema).find(produtoId)
-    : context.records(ProdutoSchema).find(productIdOf(line));
+  const item = isService ? context.records(ServicoSchema).find(produtoId) : productOf(context, line);
   const name = nome.replace(item?.nome ?? "", "").trim();
   const units = [...(serial?.serialNumbers ?? []), batch?.batchNumber];
   return {
@@ -286,9 +287,6 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
     return lineTotal(listPrice(context, {}, part) || costOfPiece(part), missingTo(quantity * each));
   });
 }
-
-const productOf = (context: Context, line: SoldLine): ProdutoJson | undefined =>
-  line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
 
 /**
  * Whether a line has its price by the piece. Of hours and weights there are halves and quarters. The register's unit counts, which is
