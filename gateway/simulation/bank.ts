@@ -5,7 +5,8 @@ import type { Town } from "./town.ts";
 /** Who has disputed a sale by card. */
 export const HOLDER = "holder of a card";
 
-const feeOf = (cents: number) => Math.round(cents * 0.03);
+/** The same to the cent for money that is taken back. */
+const feeOf = (cents: number) => Math.sign(cents) * Math.round(Math.abs(cents) * 0.03);
 
 /** Its fees for what was sold by card. They come back with money that goes back. */
 export const cardFees = ({ paper }: Town): number =>
