@@ -402,6 +402,15 @@ const own: Example[] = [
     },
     stands: [100, 60],
   },
+  {
+    name: "puts what a colleague had taken and given back into the drawer of whoever takes it now, also as her first cash",
+    steps: async ({ sell, cancel, mustHold }) => {
+      cancel("rui", sell("rui", 40, "DINHEIRO", "sale"));
+      sell("ana", 40, "DINHEIRO", "sale");
+      return [mustHold("ana"), mustHold("rui")];
+    },
+    stands: [40, 0],
+  },
   ...[false, true].map((hasTill): Example => ({
     name: `moves no cash where a return is cancelled and finished again, by an owner ${hasTill ? "with" : "without"} a till`,
     steps: async ({ sell, takeBack, cancel, count, accept, mustHold, hasTurn }) => {

@@ -223,7 +223,9 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   const { turnoId = "", gaveta = "", descricao = "" } = last;
   const payer = currentTurn(context);
   const isEven = movements.get(last.reversesId!).gaveta === gaveta;
-  if (payer && isEven && drawerOf(payer) !== gaveta) return undefined;
+  // Who takes cash in and has no turn yet begins one, with a drawer of his own.
+  const isBeginner = !payer && amount > 0 && hasOwnTills(context) && Boolean(stillOpen(context, turnoId));
+  if (isEven && (isBeginner || (payer && drawerOf(payer) !== gaveta))) return undefined;
   if (amount > 0 && gaveta && gaveta !== SOME_DRAWER && isUncounted(context, last))
     uncoverDrawer(context, { turnoId, gaveta }, descricao, amount);
   if (turnoId) {
