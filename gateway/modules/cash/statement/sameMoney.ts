@@ -20,17 +20,22 @@ interface Ranked {
   hardly: readonly Recogniser[];
 }
 
+/** What comes first in both directions. */
+const certain: readonly Recogniser[] = [
+  // Booked already, with just this amount.
+  typedAlready,
+  inSum,
+  takenBack,
+  // What the bank's own words say.
+  inVain,
+  invested,
+  cashOfDrawer,
+  cashOfSafe,
+];
+
 const incoming: Ranked = {
   likely: [
-    // Booked already, with just this amount.
-    typedAlready,
-    inSum,
-    takenBack,
-    // What the bank's own words say.
-    inVain,
-    invested,
-    cashOfDrawer,
-    cashOfSafe,
+    ...certain,
     owedBy("named", "exactly"),
     // Less a fee, or together with something else.
     waitingForLine,
@@ -64,15 +69,7 @@ const incoming: Ranked = {
 
 const outgoing: Ranked = {
   likely: [
-    // Booked already, with just this amount.
-    typedAlready,
-    inSum,
-    takenBack,
-    // What the bank's own words say.
-    inVain,
-    invested,
-    cashOfDrawer,
-    cashOfSafe,
+    ...certain,
     ownCardsBill,
     // Owed, with just this amount, to whom the line names.
     billWithReturned,
