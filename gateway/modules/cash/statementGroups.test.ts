@@ -725,42 +725,15 @@ it("a card company pays debit and credit of a day in lines of their own", async 
   expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));
 });
 
-it.each<[what: string, sales: [sold: number, owed: number, days: number][], come: number, rest: string]>([
-  [
-    "one entered days later",
-    [
-      [909.8, 837.92, 2],
-      [289.7, 281.69, 2],
-      [59.9, 59.06, 0],
-    ],
-    1196.87,
-    "18,20 a mais",
-  ],
-  [
-    "those by debit card",
-    [
-      [1889.9, 1740.6, 2],
-      [179.8, 174.05, 2],
-      [89.7, 88.44, 2],
-    ],
-    1946.38,
-    "56,71 a menos",
-  ],
-  [
-    "those of a weekend",
-    [
-      [1590, 1464.4, 4],
-      [279.6, 275.69, 4],
-      [89.9, 87.02, 3],
-    ],
-    1779.4,
-    "47,71 a menos",
-  ],
-])("a card company pays all sales of a day for a fee that is not known: %s", async (_, sold, come, rest) => {
+it.each([
+  ["one entered days later", [909.8, 289.7, 59.9], [837.92, 281.69, 59.06], [2, 2, 0], 1196.87, "18,20 a mais"],
+  ["those by debit card", [1889.9, 179.8, 89.7], [1740.6, 174.05, 88.44], [2, 2, 2], 1946.38, "56,71 a menos"],
+  ["those of a weekend", [1590, 279.6, 89.9], [1464.4, 275.69, 87.02], [4, 4, 3], 1779.4, "47,71 a menos"],
+])("a card company pays all sales of a day for a fee that is not known: %s", async (_, sold, owed, due, come, rest) => {
   const bank = makeBank();
-  const sales = sold.map(([valorVendido, valor, days], place) => ({
+  const sales = sold.map((valorVendido, place) => ({
     ...{ tipoPagamento: place < 2 ? "CARTAO CREDITO" : "CARTAO DEBITO", pessoaNome: "Cielo", descricao: "Venda" },
-    ...{ key: newId(), valor, valorVendido, vencimento: startOf(ago(days)) },
+    ...{ key: newId(), valor: owed[place]!, valorVendido, vencimento: startOf(ago(due[place]!)) },
   }));
   const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
   await bank.says([2, come, "CIELO VENDAS"]);

@@ -10,6 +10,7 @@ import { sum } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
+import { isStanding } from "./shared/movements.ts";
 import { lines, withoutLines } from "./shared/statementLines.ts";
 
 /** Until then whoever reads the bank's file once a week has read it. */
@@ -33,7 +34,7 @@ function unseenIn(
   const received = context
     .records(MovimentoCaixaSchema)
     .list({ match: { caixa: caixaId, tipoPagamento: "PIX" }, conditions: between("createdAt", from, until) })
-    .filter(({ turnoId, valor = 0, reversedById, reversesId }) => turnoId && valor > 0 && !reversedById && !reversesId);
+    .filter((one) => one.turnoId && one.valor! > 0 && isStanding(one));
   const open = withoutLines(context, received);
   if (2 * open.length > received.length) return [];
   const waiting = lines(context).parts(["valor"], { match: { caixaId, situacao: "PENDENTE" } });
