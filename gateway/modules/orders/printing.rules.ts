@@ -88,8 +88,10 @@ const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").rep
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
-export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
+export function printData(context: Context, sale: PedidoJson, wanted: Parts, index = 0) {
   const { images, prescription, fetching } = wanted;
+  const kept = keptOf(context, sale);
+  const order = fetching ? kept : sale;
   const notYet = (prescription && "FAZER") || (fetching && "ENTREGAR");
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
   const place = [
@@ -108,7 +110,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
       .map((text) => `\n${text}`)
       .join("");
   const warranty = [
-    ...(keptOf(context, order).produtos ?? []).map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
+    ...(kept.produtos ?? []).map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
     ...servicos.map((line) => ({ ...line, name: `${line.servicoNome}${unitOf({ observacao: line.observacao })}` })),
   ]
     .map(({ name, ...line }) => ({
@@ -303,7 +305,7 @@ rule(
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       if (purpose !== "receipt") noteSeen(context, order, fetching || measures);
       const copia = purpose ? copyText(context, order, purpose) : "";
-      return { ...printData(context, fetching ? keptOf(context, order) : order, parts, index), copia };
+      return { ...printData(context, order, parts, index), copia };
     });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".
     const isPlain =
