@@ -4,7 +4,7 @@ import { useAppStore } from "@/core/stores/app";
 import type { ListConditions } from "@/core/filters/conditions";
 import type { FilterBarState } from "@/core/filters/session";
 import { endFirstReads } from "@/core/services/firstReads";
-import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasGoneBack } from "@/core/services/errors";
 import { autoFindOff } from "./autoFind";
 import { buildFindParameters, type FindRequest } from "./findParameters";
 import type { AnyRecord, CrudService, ListParams } from "./service";
@@ -59,8 +59,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
       return isNewest;
     } catch (error) {
       fields.showedRows();
-      if ((error as ErrorRecord).code !== "CANCELED")
-        failure.value = getErrorMessage(error, "A lista não pôde ser carregada.");
+      if (!hasGoneBack(error)) failure.value = getErrorMessage(error, "A lista não pôde ser carregada.");
       return false;
     }
   }

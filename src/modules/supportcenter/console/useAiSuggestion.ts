@@ -1,7 +1,7 @@
 /** The reply that an agent suggests for the open conversation, and what the operator makes of it. */
 import { computed, reactive, shallowReactive } from "vue";
 import type { CaseAiSuggestionJson } from "#schema/supportcenter/case/case_pb.js";
-import { type ErrorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, hasGoneBack } from "@/core/services/errors";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";
 
@@ -63,7 +63,7 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
       updateRow(caseId, { aiSuggestion: sugestao });
     } catch (failure) {
       // Whoever has broken it off, or left, wants to hear nothing of it.
-      if ((failure as ErrorRecord).code === "CANCELED" || hasErrorCode(failure, "SESSION_ENDED")) return;
+      if (hasGoneBack(failure) || hasErrorCode(failure, "SESSION_ENDED")) return;
       const text = getErrorMessage(failure, "A IA não conseguiu sugerir uma resposta. Tente de novo.");
       errors.set(caseId, { text, about });
     } finally {
