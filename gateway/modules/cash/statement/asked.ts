@@ -8,7 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { amountOf } from "../shared/statementLines.ts";
-import { accountsAround, idOf, invoicesOf, owedIn, type Invoice } from "./invoices.ts";
+import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payTogether } from "./paying.ts";
@@ -28,7 +28,7 @@ export class Asked {
   /** How much has come or gone. */
   readonly paid: Cents;
   #payers?: Iterable<string>;
-  #invoices?: Invoice[];
+  #accounts?: Invoice[][];
   #around?: Invoice[][];
 
   constructor(context: Context, line: ExtratoLancamentoJson, { pessoaId, planoContaId }: Partial<Said> = {}) {
@@ -56,9 +56,14 @@ export class Asked {
     return (this.#payers ??= payersOf(this.context, [this.told]).get(toCents(this.line.valor)) ?? []);
   }
 
-  /** What is open with whom the line or the user names. */
+  /** What is open with each of whom the line may name, or with whom the user does. */
+  get accounts(): readonly Invoice[][] {
+    return (this.#accounts ??= accountsOf(this.context, this.line, this.pessoaId));
+  }
+
+  /** That of the only one. */
   get invoices(): readonly Invoice[] {
-    return (this.#invoices ??= invoicesOf(this.context, this.line, this.pessoaId));
+    return onlyAccount(this.accounts);
   }
 
   /** What is open with anybody around the line's day. */

@@ -13,7 +13,6 @@ import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameM
 import { askedBy, proposalOf } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
-  accountsOf,
   accountsWith,
   byDue,
   earliestOf,
@@ -57,7 +56,7 @@ function paysHimself({ context, line: { id, caixaId, valor } }: Asked): (account
 /** Whose debts the money may pay. */
 const payers = {
   /** Whom the line or the user names: all who share the first name, where it tells no more. */
-  named: ({ context, line, pessoaId }: Asked): readonly Account[] => accountsOf(context, line, pessoaId),
+  named: ({ accounts }: Asked): readonly Account[] => accounts,
   cards: ({ context, line, invoices }: Asked): readonly Account[] =>
     invoices.length ? [] : [owedByNamedCards(context, line)],
   /** Relatives, and first all of them with the sender himself: parents pay for their children at once. */

@@ -143,11 +143,11 @@ export function accountsOf(context: Context, line: ExtratoLancamentoJson, pessoa
   return names.length ? accountsWith(context, line, { names }) : [];
 }
 
+/** What is open with the only one of them. */
+export const onlyAccount = ([own = [], ...others]: readonly Invoice[][]): Invoice[] => (others.length ? [] : own);
+
 /** That of the only one whom it names. */
-export function invoicesOf(...asked: Parameters<typeof accountsOf>): Invoice[] {
-  const [own = [], ...others] = accountsOf(...asked);
-  return others.length ? [] : own;
-}
+export const invoicesOf = (...asked: Parameters<typeof accountsOf>): Invoice[] => onlyAccount(accountsOf(...asked));
 
 /** What goods that went back have taken off a debt. */
 function broughtBack(context: Context, title: ContasJson): Cents {
