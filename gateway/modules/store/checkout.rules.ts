@@ -16,7 +16,7 @@ import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
   documentLabel,
@@ -72,7 +72,7 @@ import {
 import { companyAddress } from "./address.ts";
 import { missingGoods } from "../stock/shared/sellable.ts";
 import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
-import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
+import { delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { readState } from "../cities/shared/states.ts";
 import { newCart, shippingAnswer } from "./store.rules.ts";
 
@@ -214,7 +214,7 @@ function chosenDelivery(
         city: address.cidade,
         state: readState(address.uf, "delivery.address.uf"),
       };
-  const cep = cepDigits(target.zipCode);
+  const cep = onlyNumber(target.zipCode);
   if (cep.length !== 8) throw invalid("CEP inválido", "delivery.address.cep");
   if (!target.address?.trim() || !target.number?.trim())
     throw invalid("Informe o endereço de entrega com o número.", "delivery.address.endereco");

@@ -1,6 +1,7 @@
 /** The courier brings back what the customer was told. What the sale leaves out of it in cash stands in the word of the week. */
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
@@ -8,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { tellInWeek } from "../orders/shared/takenBack.ts";
-import { cepDigits, delivers, shippingOptions } from "./shipping.ts";
+import { delivers, shippingOptions } from "./shipping.ts";
 
 const MONTH = 30 * 86_400_000;
 /** So many deliveries show whether the company charges for those that are ordered by phone. From cards nobody keeps a fee. */
@@ -28,14 +29,14 @@ function chargesFreight(context: Context, userId: string): boolean {
 
 /** What the cheapest delivery to this address costs more, in the store that asks least for it. */
 function missingFreight(context: Context, order: PedidoJson): Cents {
-  const cep = cepDigits(order.delivery?.address?.zipCode);
+  const cep = onlyNumber(order.delivery?.address?.zipCode);
   const stores = context
     .records(EcommerceSchema)
     .list({ match: { enabled: true } })
     .filter(delivers);
   const fees = stores.flatMap((store) => {
     // Who orders by phone says his street, and no CEP: any zone may be his.
-    const ceps = cep ? [cep] : (store.delivery?.zones ?? []).map(({ cepFrom }) => cepDigits(cepFrom).padEnd(8, "0"));
+    const ceps = cep ? [cep] : (store.delivery?.zones ?? []).map(({ cepFrom }) => onlyNumber(cepFrom).padEnd(8, "0"));
     return ceps.flatMap((one) => shippingOptions(store, order, one)).map(({ fee }) => toCents(fee));
   });
   return fees.length ? Math.min(...fees) - toCents(order.valorFrete) : 0;

@@ -5,8 +5,6 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 
-export const cepDigits = (cep = ""): string => onlyNumber(cep);
-
 /** First postal code of each range with its state; some states have several ranges. */
 const ranges: [from: number, state: string][] = [
   [1000, "SP"],
@@ -42,7 +40,7 @@ const ranges: [from: number, state: string][] = [
   [90000, "RS"],
 ];
 const stateOfCep = (cep: string): string =>
-  ranges.findLast(([from]) => Number(cepDigits(cep).slice(0, 5)) >= from)?.[1] ?? "";
+  ranges.findLast(([from]) => Number(onlyNumber(cep).slice(0, 5)) >= from)?.[1] ?? "";
 
 const regions = ["SP RJ ES MG", "PR SC RS", "DF GO MT MS TO", "BA SE PE AL PB RN CE PI MA", "PA AP AM RR AC RO"];
 const regionOf = (state: string) => regions.findIndex((states) => states.includes(state));
@@ -60,7 +58,7 @@ function byMail(
   kilos: number,
 ): ShippingOptionJson[] {
   const [from, to] = [stateOfCep(cepOrigem), stateOfCep(cep)];
-  if (!enabled || cepDigits(cepOrigem).length !== 8 || !to) return [];
+  if (!enabled || onlyNumber(cepOrigem).length !== 8 || !to) return [];
   const distance = from === to ? 0 : regionOf(from) === regionOf(to) ? 1 : 2;
   return servicos.flatMap((key) => {
     const service = services[key];
@@ -89,10 +87,10 @@ export function shippingOptions(
   { produtos = [], valorSubtotal }: PedidoJson,
   typed: string,
 ): ShippingOptionJson[] {
-  const cep = cepDigits(typed);
+  const cep = onlyNumber(typed);
   if (cep.length !== 8) return [];
   const own = (delivery.zones ?? []).filter(
-    ({ cepFrom, cepTo }) => cep >= cepDigits(cepFrom).padEnd(8, "0") && cep <= cepDigits(cepTo).padEnd(8, "9"),
+    ({ cepFrom, cepTo }) => cep >= onlyNumber(cepFrom).padEnd(8, "0") && cep <= onlyNumber(cepTo).padEnd(8, "9"),
   );
   const zones = own.map(({ id, name, fee, days, freeFrom }) => ({
     id,

@@ -12,11 +12,9 @@ export interface Address {
 }
 export const emptyAddress = (): Address => ({ cep: "", endereco: "", numero: "", bairro: "", cidade: "", uf: "" });
 
-export const cepDigits = ({ cep }: Pick<Address, "cep">): string => onlyNumber(cep);
-
 /** Street and city of the typed postcode. */
 export async function lookupCep(form: Address): Promise<void> {
-  const cep = cepDigits(form);
+  const cep = onlyNumber(form.cep);
   if (cep.length !== 8) return;
   try {
     const found = (await (await fetch(settings.cepLookupUrl.replace("{cep}", cep))).json()) as {
@@ -27,7 +25,7 @@ export async function lookupCep(form: Address): Promise<void> {
       uf?: string;
     };
     // Another postcode was typed meanwhile.
-    if (found.erro || cepDigits(form) !== cep) return;
+    if (found.erro || onlyNumber(form.cep) !== cep) return;
     if (found.logradouro) form.endereco = found.logradouro;
     if (found.bairro) form.bairro = found.bairro;
     if (found.localidade) form.cidade = found.localidade;

@@ -3,7 +3,8 @@ import { reactive, type Ref } from "vue";
 import type { CheckoutDataJson, CheckoutPersonJson, DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
 import type { PedidoDeliveryJson } from "#schema/pedido/pedido_pb.js";
 import type { ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
-import { type Address, cepDigits, emptyAddress, lookupCep } from "./address";
+import { onlyNumber } from "@/core/format/text";
+import { type Address, emptyAddress, lookupCep } from "./address";
 import type { useCartStore } from "./cart";
 
 export type Shipping = Required<ShippingOptionJson>;
@@ -79,14 +80,14 @@ export function useCheckoutForm(
   /** Takes over the postcode and the shipping option from the cart. */
   function takeFreight(): void {
     const cart = ownCart();
-    const cep = cepDigits({ cep: cart?.shippingCep ?? "" });
+    const cep = onlyNumber(cart?.shippingCep);
     if (cep.length !== 8 || deliveryAddress.cep || deliveryState.selectedType) return;
     const { id = "", name = "", fee, days } = cart?.selectedShipping ?? {};
     if (id) {
       deliveryState.selectedType = "delivery";
       deliveryState.selectedShipping = { id, name, fee: Number(fee) || 0, days: Number(days) || 0 };
     }
-    if (cepDigits(address) === cep) return;
+    if (onlyNumber(address.cep) === cep) return;
     deliveryState.sameAsBilling = false;
     deliveryAddress.cep = cep;
     void lookupCep(deliveryAddress);
