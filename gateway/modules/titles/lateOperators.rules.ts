@@ -35,8 +35,10 @@ export function tellLateOperators(context: Context): void {
     conditions: [{ fieldName: "vencimento", operator: "GTE", value } as const],
   });
   // Many companies never enter what operators have paid, and others once a week, from the bank's file.
-  const newest = { orderBy: [{ fieldName: "vencimento", direction: "DESC" } as const], limit: 1 };
-  const [paid] = titles(context).list({ ...dueSince(before(90), "QUITADO"), ...newest });
+  const paid = titles(context).first({
+    ...dueSince(before(90), "QUITADO"),
+    orderBy: [{ fieldName: "vencimento", direction: "DESC" }],
+  });
   if (!paid) return;
   const [until] = [before(DAYS), startOf(addDays(dayOf(paid.vencimento!), 1))].toSorted() as [string, string];
   if (until <= last) return;

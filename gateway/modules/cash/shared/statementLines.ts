@@ -46,11 +46,10 @@ export function usuallyFor(
   context: Context,
   { caixaId, descricao, data = "" }: ExtratoLancamentoJson,
 ): MovimentoCaixaJson | undefined {
-  const [last] = lines(context).list({
+  const last = lines(context).first({
     match: { caixaId, descricao, situacao },
     conditions: around([data], 70, 0, "data"),
     orderBy: [{ fieldName: "data", direction: "DESC" }],
-    limit: 1,
   });
   const [id] = last ? movementsOfLine(last) : [];
   return id ? context.records(MovimentoCaixaSchema).find(id) : undefined;

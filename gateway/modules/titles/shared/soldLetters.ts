@@ -34,19 +34,24 @@ const FOUND = "EXTRATO";
 export const priceOfFound = (context: Context, letter: CartaCreditoJson): string =>
   withPrice(context, { ...letter, origem: FOUND, origemId: newId() }).title.id!;
 
+/** The letter of such a title. */
+function foundLetter(context: Context, { origem, origemId = "" }: ContasJson = {}): CartaCreditoJson | undefined {
+  const letter = origem === SOLD ? context.records(CartaCreditoSchema).find(origemId) : undefined;
+  return letter?.origem === FOUND ? letter : undefined;
+}
+
 /** Whether this is the title of such a letter, of which its holder has used nothing yet. */
 export function isUnusedFound(context: Context, titleId: string): boolean {
-  const { origem, origemId = "" } = titles(context).find(titleId) ?? {};
-  const letter = origem === SOLD ? context.records(CartaCreditoSchema).find(origemId) : undefined;
-  return letter?.origem === FOUND && letter.situacao === "ABERTA" && letter.saldo === letter.valor;
+  const letter = foundLetter(context, titles(context).find(titleId));
+  return letter?.situacao === "ABERTA" && letter.saldo === letter.valor;
 }
 
 /** Takes such a letter back, since its money was somebody else's. The price of any other stays owed. */
 export function takeBackFound(context: Context, titleId: string, reason: string): void {
-  const { origem, origemId = "" } = titles(context).get(titleId);
-  if (origem !== SOLD || context.records(CartaCreditoSchema).find(origemId)?.origem !== FOUND) return;
-  cancelLetter(context, origemId);
-  takeBackTitles(context, { origem, origemId }, reason);
+  const letter = foundLetter(context, titles(context).get(titleId));
+  if (!letter) return;
+  cancelLetter(context, letter.id!);
+  takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
 }
 
 /** Sells a letter. Its price is the customer's money until he buys something with it. */
