@@ -46,7 +46,7 @@ const campaigns = [
     totalSent: 5,
   },
   { id: "2", name: "agua", number: 10, sentAt: "2024-06-01T02:59:59.500Z" },
-  { id: "3", name: "Zebra", subject: "Água mineral" },
+  { id: "3", name: "Zebra 175/65", subject: "Água mineral" },
 ].map((campaign) => readMessage(CampaignSchema, campaign));
 
 const orders = [
@@ -133,6 +133,7 @@ describe.each<[string, Find]>([
       ["a moment in another zone", { match: { sentAt: "2024-05-31T00:00:00-03:00" } }, "1"],
       ["no value at all", { match: { name: [] } }, ""],
       ["a text with another order", { main: "agua", orderBy: [{ fieldName: "number", direction: "DESC" }] }, "21"],
+      ["a size within a name", { main: "175/65" }, "3"],
       ["a text and a value", { main: "agua", match: { number: 10 } }, "2"],
       ["equals upwards", {}, "123"],
       ["equals downwards", { orderBy: [{ fieldName: "name", direction: "DESC" }] }, "321"],

@@ -343,9 +343,9 @@ const MAX_WORDS = 50;
 /** "HEL-1O26" and "ABC-1234": registers keep plates without the hyphen. */
 const PLATE = /^[a-z]{3}-\d[a-z\d]\d{2}$/;
 
-/** All words of the main text must be there, in any order: each as typed, or as registers keep such a number. */
+/** All words of the main text must be there, in any order: each as typed ("175/65" of a tyre), or as registers keep such a number. */
 export function searchWords(main: string): string[][] {
-  if (isPunctuated(main)) return [[unpunctuated(main)]];
+  if (isPunctuated(main)) return [[fold(main).trim(), unpunctuated(main)]];
   const words = [...new Set(fold(main).split(/\s+/).filter(Boolean))];
   if (words.length > MAX_WORDS)
     throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
