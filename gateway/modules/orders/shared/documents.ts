@@ -107,10 +107,10 @@ function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
   };
 }
 
-/** Keeps members of a contract that a page must not change, which depend on the state of its cycle. */
+/** Keeps members of a contract that a page must not change, which depend on the state of its cycle. Other sales have no such terms. */
 function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson {
-  const [keep] = [...stepsOf("terms", { tipo }), ...stepsOf("terms", { tipo: "TIPO_CONTRACT" })];
-  return next.contract && keep ? { ...next, contract: keep(next, stored) } : next;
+  const [keep] = stepsOf("terms", { tipo });
+  return next.contract ? { ...next, contract: keep?.(next, stored) } : next;
 }
 
 /** Keeps the rental if the page sends none, such as that of an order. */
