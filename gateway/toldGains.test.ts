@@ -793,15 +793,24 @@ it("an order of last week's promotion, or at last week's price, that is paid in 
   const pay = (by: Context, { id, valorTotal: valorPago }: PedidoJson) =>
     post(by, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
   const [atOnce, cheap, late] = [await order(), await order(), await order()];
+  // Nor do guests sit at a table without ordering anything.
+  const table = {
+    consumptionControl: { type: "table", number: 19 },
+    produtos: [{ produtoId: productId, quantidade: 1 }],
+  };
+  const { pedido: empty } = await post<{ pedido: PedidoJson }>(mara, "/pedidos", { pedido: table });
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
+  await post(mara, `/pedidos/${empty.id}/produtos`, { product: table.produtos[0] });
+  vi.useRealTimers();
   rules.update(rule.id!, { ...rule, situacao: "SITUACAO_DESCONTO_INATIVO" });
   const usual = await order();
   await pay(mara, atOnce);
   expect([cheap.valorTotal, usual.valorTotal, toldOf("Mara")]).toEqual([50, 100, []]);
   // At the counter nobody waits for hours to pay as little as he did at first.
   vi.useFakeTimers({ now: Date.now() + 2 * 3_600_000, toFake: ["Date"] });
-  await pay(mara, late!);
+  for (const sale of [late!, { ...empty, valorTotal: 100 }]) await pay(mara, sale);
   vi.useRealTimers();
-  expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s50,00 em devoluções, descontos/)]);
+  expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s150,00 em devoluções, descontos/)]);
   products.update(productId, { ...products.get(productId), valorUnitario: 130 });
   vi.useFakeTimers({ now: Date.now() + 7 * 86_400_000, toFake: ["Date"] });
   for (const sale of [cheap, usual]) await pay(shop.as("mara"), sale);

@@ -83,10 +83,17 @@ function farOff(context: Context, order: PedidoJson): Cents {
 
 const HOUR = 3_600_000;
 
-/** Guests who sit at a table for an evening order more than once. */
-const isSeated = ({ consumptionControl, alteracoes = [] }: PedidoJson): boolean =>
-  Boolean(consumptionControl) &&
-  new Set(alteracoes.flatMap(({ tipo, createdAt }) => (tipo === ENTERED ? createdAt?.slice(0, 16) : []))).size > 1;
+/** Guests who sit at a table for an evening order more than once, and go when they have ordered nothing for so long. */
+const LONGEST_PAUSE = 1.5 * HOUR;
+function isSeated({ consumptionControl, alteracoes = [] }: PedidoJson): boolean {
+  const entered = alteracoes.flatMap(({ tipo, createdAt = "" }) => (tipo === ENTERED ? createdAt : [])).toSorted();
+  const moments = [...entered.map(Date.parse), Date.now()];
+  return (
+    Boolean(consumptionControl) &&
+    new Set(entered.map((moment) => moment.slice(0, 16))).size > 1 &&
+    moments.every((moment, index) => moment - (moments[index - 1] ?? moment) < LONGEST_PAUSE)
+  );
+}
 
 /**
  * Whether somebody ordered so long ago that it may have been anybody: the sale can be waiting for a stranger who pays what it costs
