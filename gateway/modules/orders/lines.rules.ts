@@ -30,10 +30,12 @@ import { salesSettings } from "./shared/settings.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { changeSale } from "./shared/sale.ts";
 
+const isByWeight = (un = "") => /^kg$/i.test(un);
+
 /** Whether two lines can be joined into one. Weighed packs and goods cut to size stay separate. */
 const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.produtoId === b.produtoId &&
-  !/^kg$/i.test(a.un ?? "") &&
+  !isByWeight(a.un) &&
   (a.variationProductId ?? "") === (b.variationProductId ?? "") &&
   a.valorUnitario === b.valorUnitario &&
   ![a, b].some(
@@ -177,6 +179,12 @@ function isOutdated(context: Context, order: PedidoJson, line: PedidoProdutoJson
   return hasRisen && desvioDePreco({ ...line, valorUnitarioOriginal: listed }, limits) < 0;
 }
 
+/** Whether what was ordered by weight comes to a little more on the scale: nobody has ordered more of it. */
+function isWeighed({ alteracoes }: PedidoJson, { id, un, quantidade }: PedidoProdutoJson, weight: number): boolean {
+  const ordered = alteracoes?.find((one) => one.id === id && one.tipo === ENTERED)?.quantidade;
+  return isByWeight(un) && Number(quantidade) === Number(ordered) && weight <= Number(ordered) * 1.1;
+}
+
 /** The changed line. What is ordered beyond its former quantity has the terms of its own hour, and a line of its own where these are others. */
 function withMore(
   context: Context,
@@ -189,7 +197,8 @@ function withMore(
   const changed = withProduct(context, order, id, product, known);
   const line = findLine(changed.produtos, id, "Este item");
   const more = round(Number(line.quantidade) - Number(before.quantidade), 6);
-  if (more <= 0 || line.serial?.ids?.length) return changed;
+  const isMore = more > 0 && !line.serial?.ids?.length && !isWeighed(order, before, Number(line.quantidade));
+  if (!isMore) return changed;
   const isOld = isOutdated(context, order, before);
   if (!isOld && !isApart(context, order, before)) return changed;
   const { descontoValor: _1, acrescimoValor: _2, ...same } = withoutShare(line);

@@ -127,6 +127,12 @@ function matches(entry: DescontoItemJson, piece: Piece): boolean {
   return Boolean(entry.categoriaId) && piece.categoryIds.includes(entry.categoriaId!);
 }
 
+/** Whether the rule has terms for the item, at whatever time. */
+export function concerns({ itens = [], todosOsItens }: DescontoJson, piece: Piece): boolean {
+  const named = itens.filter((entry) => matches(entry, piece));
+  return !named.some(({ excecao }) => excecao) && Boolean(todosOsItens || named.length);
+}
+
 interface Reduced {
   piece: Piece;
   /** The rule's entry for the item; missing: the rule's general discount applies. */

@@ -26,6 +26,7 @@ import {
 } from "./coupons.ts";
 import {
   bestOf,
+  concerns,
   discountOf,
   holds,
   isActive,
@@ -114,16 +115,19 @@ function asOrdered(context: Context, rule: DescontoJson, first: Date | undefined
   return [ended(former, since), { ...rule, since }];
 }
 
-/** Whether an offer has started, ended or changed since the line was ordered. */
-export function costsOtherwise(context: Context, order: PedidoJson, { id }: PedidoProdutoJson): boolean {
-  const entered = enteredTimes(order).get(id);
+/** Whether an offer for the line's product has started, ended or changed since the line was ordered. */
+export function costsOtherwise(context: Context, order: PedidoJson, line: PedidoProdutoJson): boolean {
+  const entered = enteredTimes(order).get(line.id);
   const rules = entered
     ? [
         ...activeRules(context).flatMap((rule) => asOrdered(context, rule, entered)),
         ...endedRules(context, order, order),
       ]
     : [];
-  return rules.some((rule) => isInTime(rule, entered!) !== isInTime(rule, new Date()));
+  const now = new Date();
+  const changed = rules.filter((rule) => isInTime(rule, entered!) !== isInTime(rule, now));
+  const [piece] = changed.length ? piecesOf(context, { ...order, produtos: [line], servicos: [] }, changed, now) : [];
+  return piece !== undefined && changed.some((rule) => concerns(rule, piece));
 }
 
 function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], now: Date): Piece[] {
