@@ -53,8 +53,11 @@ export class Trouble extends Error {
   }
 }
 
+/** In which area each step or sentence is: the name of its file. */
+export const areaOf = new WeakMap<object, string>();
+
 /** All steps or sentences, by their names: whatever files of that kind export. */
-async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> {
+async function collect<T extends object>(kind: "steps" | "sentences"): Promise<Map<string, T>> {
   const all = new Map<string, T>();
   for (const file of readdirSync(import.meta.dirname)
     .filter((name) => name.endsWith(`.${kind}.ts`))
@@ -62,6 +65,7 @@ async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> 
     for (const [name, one] of Object.entries((await import(`./${file}`)) as Record<string, T>)) {
       if (all.has(name)) throw new Error(`Two ${kind} are called ${name}.`);
       all.set(name, one);
+      areaOf.set(one, file.split(".")[0]!);
     }
   return all;
 }

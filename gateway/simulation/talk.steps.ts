@@ -11,14 +11,14 @@ import { customers, perTown, type Colleague, type Customer, type Town } from "./
 const names = Object.keys(customers) as Customer[];
 const howTexts = { zap: "by WhatsApp", mail: "by mail" };
 
-/** Whether somebody on duty was told of a customer since then. */
-async function isHeard(town: Town, customer: Customer, since: number): Promise<boolean> {
+/** Whether somebody on duty was told since then who waits, or what he has written: of many who wait, only the last one's words are told. */
+async function isHeard(town: Town, words: readonly string[], since: number): Promise<boolean> {
   for (const name of onDuty(town)) {
     const { notifications = [] } = await town.call<ListInboxResponseJson>(name, "POST", "/notifications/inbox", {
       pageSize: 100,
     });
     const isAbout = ({ title = "", body = "", createdAt = "" }) =>
-      Date.parse(createdAt) >= since && `${title} ${body}`.includes(customer);
+      Date.parse(createdAt) >= since && words.some((word) => `${title} ${body}`.includes(word));
     if (notifications.some(isAbout)) return true;
   }
   return false;
@@ -46,7 +46,8 @@ export const writeToCompany = step<{ customer: Customer; way: Way; isBroughtTwic
     if (talk.waits) return;
     // Nobody looks at the console, so that somebody has to be told.
     await town.wait(1);
-    if (!(await isHeard(town, customer, since))) throw new Error(`Nobody on duty hears that ${customer} waits.`);
+    if (!(await isHeard(town, [customer, content], since)))
+      throw new Error(`Nobody on duty hears that ${customer} waits.`);
   },
 });
 

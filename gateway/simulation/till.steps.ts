@@ -17,6 +17,7 @@ import {
   refillLetters,
   saleText,
   typedPrice,
+  UNSAID,
   type Wish,
 } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
@@ -244,7 +245,7 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
       else
         // Each slip is missing where it was.
         for (const [hand, lines] of Map.groupBy(own, (line) => line.by))
-          paper.pay(place, sale.customer, paper.lies(place, lines), hand, sale);
+          paper.pay(place, sale.customer, paper.lies(place, lines), hand === UNSAID ? "office" : hand, sale);
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     refillLetters(town, sale);

@@ -1,7 +1,7 @@
 /** Random weeks: people take steps in any order, and every evening everything has to be true. */
 import fc from "fast-check";
 import { isTrap } from "./stories.ts";
-import { allSteps, NotNow, take, type Choice, type Step } from "./story.ts";
+import { allSteps, areaOf, NotNow, take, type Choice, type Step } from "./story.ts";
 import { evening } from "./time.steps.ts";
 import { openTown, type Town } from "./town.ts";
 
@@ -13,6 +13,9 @@ const BEGINNINGS = ["2027-02-01T08:00", "2027-02-26T08:00"];
 const DRAWN = 9;
 /** In one of so many steps the answers get lost. */
 const LOST = 6;
+/** In three of four weeks people do what each shop does daily, and what belongs to a few other areas: so it happens often, and meets. */
+const DAILY = ["till", "time"];
+const AREAS = { minLength: 1, maxLength: 5 };
 /** Milliseconds for which a shorter story is looked for. */
 const PATIENCE = 20_000;
 
@@ -104,10 +107,19 @@ export interface Week {
   fault?: string;
 }
 
+/** The steps of a week, by their names: all of them, or those of some areas. */
+async function stepsFor(seed: number): Promise<[string, Step][]> {
+  const all = [...(await allSteps())];
+  if (seed % 4 === 0) return all;
+  const areas = [...new Set(all.map(([, one]) => areaOf.get(one)!))];
+  const [some = []] = fc.sample(fc.subarray(areas, AREAS), { seed, numRuns: 1 });
+  return all.filter(([, one]) => [...DAILY, ...some].includes(areaOf.get(one)!));
+}
+
 /** Plays the week of a seed, with all steps or some; if something is wrong in it, looks for the shortest story that shows it. */
 export async function playWeek(seed: number, some?: readonly string[]): Promise<Week> {
   const numbers = fc.array(fc.nat(999), { minLength: DRAWN, maxLength: DRAWN });
-  const known = [...(await allSteps())].filter(([name]) => some?.includes(name) ?? true);
+  const known = some ? [...(await allSteps())].filter(([name]) => some.includes(name)) : await stepsFor(seed);
   const steps = known.map(([name, step]) => ({
     weight: step.weight,
     arbitrary: numbers.map((drawn): Drawn => ({ name, step, numbers: drawn })),

@@ -41,8 +41,8 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
   return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
 }
 
-/** The earliest due first, and what nobody has charged yet after all others. */
-const dueOf = ({ due }: Invoice): string => due || "9";
+/** The earliest due first, and after all others what nobody has charged yet, as it was sold. */
+const dueOf = ({ due, sale }: Invoice): string => due || `9${sale?.createdAt}`;
 export const byDue = (one: Invoice, other: Invoice): number => dueOf(one).localeCompare(dueOf(other));
 
 /**

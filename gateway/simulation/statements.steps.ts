@@ -1,0 +1,176 @@
+/**
+ * A week of the bank, as offices read it: what was entered stands in its file beside what nobody has entered yet. Ana agrees to whatever names
+ * those whose money it is, and to nothing else.
+ */
+import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
+import { Refusal } from "../core/errors.ts";
+import { importLines, owedByAcquirer } from "./bank.ts";
+import { reais } from "./paper.ts";
+import { billsOf } from "./purchases.ts";
+import {
+  cents,
+  closeSale,
+  isHisOwn,
+  openSales,
+  openTitles,
+  payOldest,
+  readSale,
+  saleText,
+  statement,
+  UNSAID,
+} from "./sales.ts";
+import { NotNow, step, type Choice } from "./story.ts";
+import { customers, staff, SUPPLIER, type Customer, type Town } from "./town.ts";
+
+/** Money that came or went without anybody entering it. */
+interface News {
+  says: string;
+  /** Whom its line names. */
+  names: string;
+  /** How much it is, as its sender knows it; nothing if he has nothing to pay. */
+  amount: (town: Town) => Promise<number>;
+  /** What it means on paper. */
+  note: (town: Town, cents: number) => void;
+}
+
+const sum = (titles: readonly { divida?: number }[]) => titles.reduce((all, { divida }) => all + cents(divida), 0);
+const FEE = 1290;
+const SALES = "VENDAS CARTAO";
+const everybody = [...Object.keys(customers), ...Object.keys(staff), "Fábrica"];
+
+const kinds: ((choice: Choice, town: Town) => News)[] = [
+  (choice, town) => {
+    const name = choice.one(
+      (Object.keys(customers) as Customer[]).filter(
+        (one) => town.paper.owes(one) > 0 && !openSales(town).some(({ customer }) => customer === one),
+      ),
+    );
+    return {
+      says: `${name} sends all that he owes`,
+      names: name,
+      amount: async () => sum((await openTitles(town, { tipo: "rec", pessoaId: customers[name].id })).filter(isHisOwn)),
+      note: (_, amount) => payOldest(town, name, "bank", amount, UNSAID),
+    };
+  },
+  (choice, town) => {
+    const sale = choice.one(openSales(town).filter(({ customer }) => customer !== "stranger"));
+    return {
+      says: `${sale.customer} sends the money for ${saleText(town, sale)}`,
+      names: sale.customer,
+      amount: async () => cents((await readSale(town, sale)).divida),
+      note(_, amount) {
+        town.paper.pay(sale.customer, "bank", amount, UNSAID, sale);
+        town.settled.add(sale);
+        closeSale(town, sale);
+      },
+    };
+  },
+  (choice, town) => {
+    const name = choice.one((["Bruna", "Lia"] as const).filter((one) => town.paper.owes(one) < 0));
+    return {
+      says: `${name} gets her commissions`,
+      names: name,
+      amount: async () => -sum(await openTitles(town, { tipo: "pag", pessoaId: staff[name].id })),
+      note: (_, amount) => town.paper.pay("bank", name, -amount, UNSAID),
+    };
+  },
+  (choice, town) => {
+    choice.one([town.paper.owes(SUPPLIER)].filter((owed) => owed < 0));
+    return {
+      says: "the supplier's next bill is paid",
+      names: "Fábrica",
+      amount: async () => -cents((await billsOf(town))[0]?.divida),
+      note: (_, amount) => town.paper.pay("bank", SUPPLIER, -amount, UNSAID),
+    };
+  },
+  (choice, town) => {
+    choice.one([owedByAcquirer(town)].filter((owed) => owed > 100));
+    return {
+      says: "the acquirer pays its sales",
+      names: SALES,
+      amount: () => Promise.resolve(owedByAcquirer(town)),
+      note: (_, amount) => town.paper.pay("acquirer", "bank", amount, UNSAID),
+    };
+  },
+  () => ({
+    says: "the bank takes its fee",
+    names: "TARIFA PACOTE",
+    amount: () => Promise.resolve(-FEE),
+    note: (town) => town.paper.pay("bank", "bank's own", FEE, UNSAID),
+  }),
+];
+
+/** Whether a text tells of nobody else than whom the line names. Nobody has entered the bank's own fee. */
+const isAbout = ({ names }: News, text: string): boolean =>
+  everybody.includes(names)
+    ? text.includes(names) && !everybody.some((name) => name !== names && text.includes(name))
+    : names === SALES && !everybody.some((name) => text.includes(name));
+
+/** Ana agrees to the first question that tells of the right people, and says no to all others. */
+async function answer(town: Town, { id, descricao }: ExtratoLancamentoJson, news: News): Promise<void> {
+  const denied: string[] = [];
+  let said = {};
+  for (;;)
+    try {
+      await town.call("Ana", "POST", "/conciliacao/lancar", { lancamentoId: id, descricao, ...said });
+      return;
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code !== "MESMO_DINHEIRO") throw error;
+      const questions = error.message.split("\n");
+      const same = questions.find((question) => isAbout(news, question));
+      denied.push(...questions);
+      said = same ? { mesmoDinheiro: "SIM", pergunta: same } : { mesmoDinheiro: "NAO", pergunta: denied.join("\n") };
+      town.tell(`${descricao}: ${same ? `yes, “${same}”` : `no, not “${questions.join("”, “")}”`}`);
+    }
+}
+
+export const readWeek = step<{ all: News[] }>({
+  hasHappened: true,
+  weight: 6,
+  draw(choice, town) {
+    const drawn = Array.from({ length: choice.number(2, 4) }, () => {
+      try {
+        return choice.one(kinds)(choice, town);
+      } catch (error) {
+        if (error instanceof NotNow) return undefined;
+        throw error;
+      }
+    });
+    const all = [...new Map(drawn.flatMap((one) => (one ? [[one.says, one]] : []))).values()];
+    choice.one(all);
+    return { all };
+  },
+  says: ({ all }) => `Nobody enters it, but ${all.map(({ says }) => says).join(", ")}. Ana reads the bank's file.`,
+  async take({ all }, town) {
+    const day = dayOf(new Date());
+    const told: { news: News; text: string; cents: number }[] = [];
+    for (const news of all) {
+      const amount = await news.amount(town);
+      const text = `${news.names.toUpperCase()} ${town.paper.money.length}`;
+      if (amount) told.push({ news, text: everybody.includes(news.names) ? `PIX ${text}` : text, cents: amount });
+    }
+    if (!told.length) throw new NotNow();
+    await importLines(town, [...statement(town), ...told.map(({ text, cents }) => ({ day, text, cents }))]);
+    const newsOf = ({ descricao }: ExtratoLancamentoJson) => told.find(({ text }) => text === descricao)?.news;
+    const open = () => town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE" });
+    const byId = new Map((await open()).map((line) => [line.id, newsOf(line)]));
+    const { sugestoes = [] } = await town.call<{ sugestoes?: SugestaoJson[] }>("Ana", "POST", "/conciliacao/sugerir", {
+      caixaId: "bank",
+    });
+    const itens = sugestoes.filter(({ lancamentoId, descricao = "" }) => {
+      const news = byId.get(lancamentoId);
+      return !news || isAbout(news, descricao);
+    });
+    await town.call("Ana", "POST", "/conciliacao/conciliar", { itens });
+    for (const line of await open()) {
+      const news = newsOf(line);
+      if (news) await answer(town, line, news);
+    }
+    for (const { news, cents: amount } of told) {
+      town.tell(`${news.names}: ${reais(amount)}.`);
+      news.note(town, amount);
+    }
+    town.toldByBank = town.paper.money.length;
+  },
+});
