@@ -447,6 +447,21 @@ it("an item under the name of a dearer one, or with more raw material than it co
   expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s1\.522,00 em devoluções/)]);
 });
 
+it("a dish with another meat at the same price is no sale for less", async () => {
+  const products = boss.records(ProdutoSchema);
+  const [chicken, beef] = [16, 340].map((precoCusto) => products.create({ nome: "Carne", un: "KG", precoCusto }).id!);
+  const parts = (id: string, quantidade = 0.2) => [{ id: "1", itemId: id, produtoId: id, quantidade }];
+  const dish = { nome: "Marmita", un: "UN", valorUnitario: 90, situacao: "ATIVO", composto: true } as const;
+  const { id: produtoId } = products.create({ ...dish, composicao: parts(chicken!) });
+  const cook = hire("Dalva");
+  const serve = (quantidade?: number) =>
+    sell(cook, { produtos: [{ produtoId, quantidade: 1, composicao: parts(beef!, quantidade) }] });
+  await serve();
+  expect(toldOf("Dalva")).toEqual([]);
+  await serve(0.25);
+  expect(toldOf("Dalva")).toEqual([expect.stringMatching(/^Dalva: R\$\s81,80 em devoluções/)]);
+});
+
 it("a commission that changes hands by an exchange, or by the hand of a colleague, is told as if its new owner had taken it", async () => {
   const [ivo, iris, jana] = [hire("Ivo"), hire("Íris"), hire("Jana", "cashier")];
   const [his, hers] = ["Ivo", "Íris"].map((name) =>

@@ -339,14 +339,17 @@ const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): nu
 /** What was put into a kit, and has no price at which it would have raised that of the kit. */
 function unpricedParts(context: Context, line: SoldLine): Cents {
   const [now, usual] = [line.composicao, usualParts(context, line)].map((parts) => new Map(goodsIn(parts)));
-  return [...new Set([...now!.keys(), ...usual!.keys()])].reduce((sum, id) => {
+  const changes = [...new Set([...now!.keys(), ...usual!.keys()])].flatMap((id) => {
     const product = context.records(ProdutoSchema).find(id);
     const more = (now!.get(id) ?? 0) - (usual!.get(id) ?? 0);
     const price = product ? listPrice(context, {}, product) : 0;
-    if (!product || (price && more > 0)) return sum;
-    const worth = price || costOfPiece(product);
-    return sum + toCents(worth * more * Number(line.quantidade ?? 0));
-  }, 0);
+    if (!product || (price && more > 0)) return [];
+    return { more, worth: price || costOfPiece(product), isIngredient: !price && isMeasured(product) };
+  });
+  // A dish costs the same with beef in place of as much chicken.
+  const added = changes.reduce((sum, { more, isIngredient }) => sum + (isIngredient ? more : 0), 0);
+  const counted = round(added, 6) > 0 ? changes : changes.filter(({ isIngredient }) => !isIngredient);
+  return counted.reduce((sum, { more, worth }) => sum + toCents(worth * more * Number(line.quantidade ?? 0)), 0);
 }
 
 /** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */
