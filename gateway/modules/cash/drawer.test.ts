@@ -270,6 +270,17 @@ const own: Example[] = [
     },
     stands: [0, 0],
   },
+  {
+    name: "misses no cash of one of two cashiers from which the owner has paid, who has taken nothing but Pix himself",
+    steps: async ({ sell, takeBack, count, mustHold }) => {
+      sell("ana", 143, "PIX");
+      sell("rui", 300);
+      sell("lia", 215, "DINHEIRO", "sale");
+      takeBack("ana", 180, "sale");
+      return [mustHold("ana"), (await count("lia", 35)).diferenca, (await count("rui", 300)).diferenca];
+    },
+    stands: [0, 0, 0],
+  },
   ...(["PIX", "DINHEIRO"] as const).map((taken): Example => ({
     name: `misses no cash of a cashier whose sale the owner has cancelled, who has taken too little himself: 20 in ${taken}`,
     steps: async ({ sell, cancel, count, mustHold }) => {

@@ -44,3 +44,29 @@ it("pays a bill once whose cash had left the till before", async () => {
   expect((await pay(bill("second"))).contas!.situacao).toBe("QUITADO");
   expect(shop.inSales()).toBe(0);
 });
+
+it("pays the market's paper notes with the round sum that was taken out of the safe for them", async () => {
+  const shop = makeShop("greens");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }).id!;
+  const take = (valor: number) =>
+    call(ana, "POST", "/movimento-caixa", {
+      movimentoCaixa: { caixa: shop.safe, valor, operacao: "d", tipoPagamento: "DINHEIRO", descricao: "Ceasa" },
+    });
+  const pay = (valor: number, more = {}) => {
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: `${valor}` }, [
+      { key: "1", descricao: "Tomate", valor },
+    ]);
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
+    return call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, ...more });
+  };
+  await take(500);
+  expect(await outcome(pay(320))).toMatch(/500,00 saíram da conta Cofre/);
+  const { contas, pagamento } = await pay(320, { withdrawnBefore: true });
+  await pay(150, { withdrawnBefore: true });
+  expect(shop.inSafe()).toBe(-500);
+  await call(ana, "POST", "/contas/delete-pagamento", { id: contas!.id, pagamentoId: pagamento!.id });
+  expect(shop.inSafe()).toBe(-500);
+  // What is left of it was for something else.
+  expect((await pay(10)).contas!.situacao).toBe("QUITADO");
+});

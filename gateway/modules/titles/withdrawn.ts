@@ -1,37 +1,58 @@
-/** Cash that was taken out of the till for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
+/** Cash that was taken out of the till or the safe for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { MovementSource } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
-import { movementFacts } from "../cash/shared/booking.ts";
-import { postMovement, reverseMovement, staysOutside } from "../cash/shared/movements.ts";
+import { movementFacts, type Place } from "../cash/shared/booking.ts";
+import { isStanding, postMovement, reverseMovement, staysOutside } from "../cash/shared/movements.ts";
 import { debtOn } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { methodOf, titleLabel, type Payment } from "./shared/titles.ts";
 
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
+/** Who takes a round sum to the market enters the paper note that evening, or the next. */
+const MARKET_DAYS = 2;
 
-/** The last withdrawal of this amount; rather one of which nobody has said what it was. */
+const SOURCES = ["SANGRIA", "MANUAL"] as const;
+const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+
+const paidBy = (title: ContasJson, { valor }: Payment): Cents =>
+  valor === undefined ? debtOn(title).total : toCents(valor);
+
+/**
+ * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
+ * bill is most of it then.
+ */
 function withdrawalFor(context: Context, title: ContasJson, payment: Payment): MovimentoCaixaJson | undefined {
   const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
   if (title.tipo !== "pag" || !isCash || isForeign(title.tipoMoeda) || paymentOf(title, payment.id)) return undefined;
-  const valor = -(payment.valor ?? fromCents(debtOn(title).total));
-  const since = new Date(Date.now() - DAYS * 86_400_000).toISOString();
+  const cents = paidBy(title, payment);
+  const isGone = (movement: MovimentoCaixaJson) =>
+    movement.source === "SANGRIA"
+      ? staysOutside(context, movement)
+      : isStanding(movement) && [undefined, "", title.planoContaId].includes(movement.planoContaId);
   const taken = context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { source: "SANGRIA", valor },
-      conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
+      match: { source: [...SOURCES], tipoPagamento: "DINHEIRO" },
+      conditions: [
+        { fieldName: "createdAt", operator: "GTE", value: sinceDays(DAYS) },
+        { fieldName: "valor", operator: "LTE", value: String(-fromCents(cents)) },
+      ],
       orderBy: [{ fieldName: "code" }],
     })
-    .filter((movement) => staysOutside(context, movement));
-  return taken.findLast(({ planoContaId }) => !planoContaId) ?? taken.at(-1);
+    .filter((movement) => !isForeign(movement.tipoMoeda) && isGone(movement));
+  const equal = taken.filter(({ valor }) => toCents(valor) === -cents);
+  const isLarger = ({ valor, planoContaId, createdAt = "" }: MovimentoCaixaJson) =>
+    !planoContaId && createdAt >= sinceDays(MARKET_DAYS) && cents * 2 >= -toCents(valor);
+  return equal.findLast(({ planoContaId }) => !planoContaId) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
 /** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
@@ -46,17 +67,32 @@ export function askForWithdrawals(
     const taken = withdrawalFor(context, title, payment);
     if (!taken) return [];
     const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
-    return `${amount} saíram do caixa em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
+    return `${amount} saíram ${taken.source === "SANGRIA" ? "do caixa" : `da conta ${taken.caixaNome}`} em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
   });
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
 }
 
-/** The payment of a bill; if the till gave its cash before, then and there, in place of the withdrawal. */
+/** So much of a withdrawal has left for something else. `key`: the movement in whose place it stands. */
+function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, key: string, place: Partial<Place>): void {
+  postMovement(context, {
+    ...pick(taken, [...movementFacts, "descricao", "userId", "userName", "competence", "createdAt"]),
+    ...place,
+    account: taken.caixa,
+    amount: -amount,
+    source: taken.source as MovementSource,
+    sourceId: key,
+    key,
+  });
+}
+
+/** The payment of a bill; if the till or the safe gave its cash before, then and there, in place of the withdrawal. */
 export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
   const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
   if (!taken) return payment;
   const { id = "", turnoId = "", gaveta, competence, createdAt, caixa, userId, userName } = taken;
   reverseMovement(context, id, `Pagamento da conta nº ${title.numero}`, turnoId, competence, createdAt);
+  const change = -toCents(taken.valor) - paidBy(title, payment);
+  if (change) withdraw(context, taken, change, id, { turnoId, gaveta });
   return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
 
@@ -65,19 +101,8 @@ export function withdrawAgain(context: Context, { movimentoCaixaId = "", dataHor
   const movements = context.records(MovimentoCaixaSchema);
   const { valor, reversedById = "" } = movements.find(movimentoCaixaId) ?? {};
   const taken = movements
-    .list({ match: { source: "SANGRIA", valor } })
-    .find((one) => one.createdAt === dataHora && one.reversedById && !one.reversesId);
+    .list({ match: { source: [...SOURCES], createdAt: dataHora } })
+    .find((one) => one.reversedById && !one.reversesId);
   const back = taken && movements.find(reversedById);
-  if (!back) return;
-  const { id = "", turnoId = "", gaveta } = back;
-  postMovement(context, {
-    ...pick(taken, [...movementFacts, "descricao", "userId", "userName"]),
-    account: taken.caixa,
-    amount: toCents(valor),
-    source: "SANGRIA",
-    sourceId: id,
-    key: id,
-    turnoId,
-    gaveta,
-  });
+  if (back) withdraw(context, taken, -toCents(valor), back.id!, pick(back, ["turnoId", "gaveta"]));
 }

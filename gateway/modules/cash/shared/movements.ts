@@ -181,8 +181,7 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   const own = currentTurn(context);
   if (needsTurn || (own && mustHold(context, drawerOf(own)) > 0)) return inTurn(joinTurn(context).id!);
   // Who has taken nothing but Pix or cards has a turn, and no cash to pay from.
-  const place = payingPlace(context, -amount);
-  return own && place.gaveta === SOME_DRAWER ? inTurn(own.id!) : place;
+  return payingPlace(context, -amount);
 }
 
 /** Cash of an earlier day still lies in a drawer, or is missing there, if that was open then and is not counted yet. */
