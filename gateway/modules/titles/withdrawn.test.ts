@@ -2,8 +2,10 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
 import { outcome } from "../../core/testCompanies.ts";
+import { isStanding } from "../cash/shared/movements.ts";
 import { makeShops } from "../cash/testShop.ts";
 import { makeTitles } from "./shared/titles.ts";
 
@@ -49,9 +51,9 @@ it("pays the market's paper notes with the round sum that was taken out of the s
   const shop = makeShop("greens");
   const { ana } = shop.people;
   const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }).id!;
-  const take = (valor: number) =>
+  const type = (operacao: string, valor: number) =>
     call(ana, "POST", "/movimento-caixa", {
-      movimentoCaixa: { caixa: shop.safe, valor, operacao: "d", tipoPagamento: "DINHEIRO", descricao: "Ceasa" },
+      movimentoCaixa: { caixa: shop.safe, valor, operacao, tipoPagamento: "DINHEIRO", descricao: "Ceasa" },
     });
   const pay = (valor: number, more = {}) => {
     const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: `${valor}` }, [
@@ -60,7 +62,7 @@ it("pays the market's paper notes with the round sum that was taken out of the s
     const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
     return call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, ...more });
   };
-  await take(500);
+  await type("d", 500);
   expect(await outcome(pay(320))).toMatch(/500,00 saíram da conta Cofre/);
   const { contas, pagamento } = await pay(320, { withdrawnBefore: true });
   await pay(150, { withdrawnBefore: true });
@@ -69,4 +71,10 @@ it("pays the market's paper notes with the round sum that was taken out of the s
   expect(shop.inSafe()).toBe(-500);
   // What is left of it was for something else.
   expect((await pay(10)).contas!.situacao).toBe("QUITADO");
+  // The change that was entered is no income.
+  await type("d", 400);
+  await type("c", 128.8);
+  await pay(271.2, { withdrawnBefore: true });
+  const standing = ana.records(MovimentoCaixaSchema).list().filter(isStanding);
+  expect([shop.inSafe(), standing.filter(({ valor }) => Number(valor) > 0)]).toEqual([-781.2, []]);
 });

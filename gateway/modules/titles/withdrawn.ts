@@ -11,6 +11,7 @@ import { Refusal } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
 import { movementFacts, type Place } from "../cash/shared/booking.ts";
 import { isStanding, postMovement, reverseMovement, staysOutside } from "../cash/shared/movements.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { debtOn } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { methodOf, titleLabel, type Payment } from "./shared/titles.ts";
@@ -34,10 +35,15 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
   if (title.tipo !== "pag" || !isCash || isForeign(title.tipoMoeda) || paymentOf(title, payment.id)) return undefined;
   const cents = paidBy(title, payment);
+  // Typed without an account of the chart, a movement has the usual one.
+  const usual = usualPlaces(context, false).planoContaId;
+  const isUnnamed = ({ planoContaId }: MovimentoCaixaJson) => !planoContaId || planoContaId === usual;
   const isGone = (movement: MovimentoCaixaJson) =>
     movement.source === "SANGRIA"
       ? staysOutside(context, movement)
-      : isStanding(movement) && [undefined, "", title.planoContaId].includes(movement.planoContaId);
+      : isStanding(movement) &&
+        (isUnnamed(movement) || movement.planoContaId === title.planoContaId) &&
+        (!movement.pessoaId || movement.pessoaId === title.pessoaId);
   const taken = context
     .records(MovimentoCaixaSchema)
     .list({
@@ -50,9 +56,9 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
     })
     .filter((movement) => !isForeign(movement.tipoMoeda) && isGone(movement));
   const equal = taken.filter(({ valor }) => toCents(valor) === -cents);
-  const isLarger = ({ valor, planoContaId, createdAt = "" }: MovimentoCaixaJson) =>
-    !planoContaId && createdAt >= sinceDays(MARKET_DAYS) && cents * 2 >= -toCents(valor);
-  return equal.findLast(({ planoContaId }) => !planoContaId) ?? equal.at(-1) ?? taken.findLast(isLarger);
+  const isLarger = (movement: MovimentoCaixaJson) =>
+    isUnnamed(movement) && movement.createdAt! >= sinceDays(MARKET_DAYS) && cents * 2 >= -toCents(movement.valor);
+  return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
 /** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
@@ -71,6 +77,16 @@ export function askForWithdrawals(
   });
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
 }
+
+/** The change, if somebody has entered that it came back. */
+const changeOf = (context: Context, { caixa, createdAt }: MovimentoCaixaJson, change: Cents) =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "MANUAL", tipoPagamento: "DINHEIRO", caixa, valor: fromCents(change) },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
+    })
+    .find(isStanding);
 
 /** So much of a withdrawal has left for something else. `key`: the movement in whose place it stands. */
 function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, key: string, place: Partial<Place>): void {
@@ -92,7 +108,9 @@ export function paidThen(context: Context, title: ContasJson, payment: Payment, 
   const { id = "", turnoId = "", gaveta, competence, createdAt, caixa, userId, userName } = taken;
   reverseMovement(context, id, `Pagamento da conta nº ${title.numero}`, turnoId, competence, createdAt);
   const change = -toCents(taken.valor) - paidBy(title, payment);
-  if (change) withdraw(context, taken, change, id, { turnoId, gaveta });
+  const back = change ? changeOf(context, taken, change) : undefined;
+  if (back) reverseMovement(context, back.id!, "Troco do que saiu antes", "", back.competence, back.createdAt);
+  else if (change) withdraw(context, taken, change, id, { turnoId, gaveta });
   return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
 
