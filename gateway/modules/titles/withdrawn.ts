@@ -18,8 +18,8 @@ import { methodOf, titleLabel, type Payment } from "./shared/titles.ts";
 
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
-/** Who takes a round sum to the market enters the paper note that evening, or the next. */
-const MARKET_DAYS = 2;
+/** Who takes a round sum to the market enters the paper note some evening soon. */
+const MARKET_DAYS = 4;
 
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
 const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
@@ -89,7 +89,13 @@ const changeOf = (context: Context, { caixa, createdAt }: MovimentoCaixaJson, ch
     .find(isStanding);
 
 /** So much of a withdrawal has left for something else. `key`: the movement in whose place it stands. */
-function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, key: string, place: Partial<Place>): void {
+function withdraw(
+  context: Context,
+  taken: MovimentoCaixaJson,
+  amount: Cents,
+  key: string,
+  place: Partial<Place>,
+): void {
   postMovement(context, {
     ...pick(taken, [...movementFacts, "descricao", "userId", "userName", "competence", "createdAt"]),
     ...place,
