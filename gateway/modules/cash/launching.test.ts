@@ -895,6 +895,57 @@ it("a Pix that was typed as a card sale is no new money, and the card company pa
   expect(bank.balance()).toBe(74_29);
 });
 
+/** Sales by card of forty days ago; a till's count has found so much more of one kind, and less of the other. */
+function soldByCard(more: string, less: string) {
+  const apuracoes = [
+    { modalidade: more, diferenca: 189.8 },
+    { modalidade: less, diferenca: -189.8 },
+  ];
+  ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(40)), apuracoes });
+  return (valor: number, valorVendido: number, tipoPagamento: string, due: number) => {
+    const id = owe("rec", "Piranema Card", valor, { tipoPagamento, valorVendido, vencimento: startOf(ago(due)) });
+    dateBack(ana, id, startOf(ago(40)));
+    return id;
+  };
+}
+
+it("a debit card that was typed as a credit card comes with the others of its day, and next month's payout is found without it", async () => {
+  const bank = makeBank();
+  const sell = soldByCard("CARTAO DEBITO", "CARTAO CREDITO");
+  const right = [195.8, 374.5].map((valor) => sell(valor, valor / 0.9861, "CARTAO DEBITO", 39));
+  const wrong = sell(183.16, 189.8, "CARTAO CREDITO", 10);
+  const later = [52.88, 120.43].map((valor) => sell(valor, valor / 0.965, "CARTAO CREDITO", 10));
+  await bank.says([39, 757.46, "PIRANEMA CARD VENDAS DEBITO"], [10, 173.31, "PIRANEMA CARD VENDAS CREDITO"]);
+  expect(await launched(bank, 173.31)).toMatch(/173,31 em aberto em 2 contas/);
+  expect(await launched(bank, 757.46)).toMatch(/570,30 em aberto em 2 contas.*187,16 parecem ser/);
+  expect([await launched(bank, 757.46, "SIM"), isPaid(wrong), ...right.map(isPaid)]).toEqual([
+    "done",
+    true,
+    true,
+    true,
+  ]);
+  expect([await launched(bank, 173.31, "SIM"), ...later.map(isPaid)]).toEqual(["done", true, true]);
+  expect(bank.balance()).toBe(930_77);
+});
+
+it("a credit card that was typed as a debit card comes a month later, with the others of its day", async () => {
+  const bank = makeBank();
+  const sell = soldByCard("CARTAO CREDITO", "CARTAO DEBITO");
+  const right = [195.8, 374.5].map((valor) => sell(valor, valor / 0.9861, "CARTAO DEBITO", 39));
+  const wrong = sell(187.16, 189.8, "CARTAO DEBITO", 39);
+  const later = [52.88, 120.43].map((valor) => sell(valor, valor / 0.965, "CARTAO CREDITO", 10));
+  await bank.says([39, 570.3, "PIRANEMA CARD VENDAS DEBITO"], [10, 356.47, "PIRANEMA CARD VENDAS CREDITO"]);
+  expect(await launched(bank, 570.3)).toMatch(/570,30 em aberto em 2 contas/);
+  expect([await launched(bank, 570.3, "SIM"), ...right.map(isPaid)]).toEqual(["done", true, true]);
+  expect(await launched(bank, 356.47)).toMatch(/360,47 em aberto em 3 contas/);
+  expect([await launched(bank, 356.47, "SIM"), isPaid(wrong), ...later.map(isPaid)]).toEqual([
+    "done",
+    true,
+    true,
+    true,
+  ]);
+});
+
 it("taxes that were entered one by one and paid at once are paid", async () => {
   const bank = makeBank();
   const taxes = [1012.07, 1583.26].map((valor, place) => {

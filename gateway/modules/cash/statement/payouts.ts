@@ -225,20 +225,26 @@ function likeliest(
     .toSorted(([one], [other]) => one.map((part, place) => part - other[place]!).find(Boolean) ?? 0)[0]?.[1];
 }
 
-/** Whether a till's count of that day has found so much more Pix, and as much less of a card. */
-const isCountedAsPix = (context: Context, { tipoPagamento = "", createdAt = "" }: ContasJson, cents: Cents): boolean =>
-  closings(context)
-    .list({ conditions: around([createdAt], 0, 1, "dataHoraFinal") })
-    .some((closing) => unexplained(closing, "PIX") >= cents && unexplained(closing, tipoPagamento) <= -cents);
+const soldFor = ({ valorVendido, valor }: ContasJson): Cents => toCents(valorVendido || valor);
 
-/** All sales of some days but one that was Pix, to the cent. */
-function allButPix(context: Context, come: Cents, possible: readonly Sales[]): Payout | undefined {
+/** Whether a till's count of the day has found a sale's amount less of its kind of card, and as much more of another kind. */
+function isCountedAs(context: Context, title: ContasJson, kind?: string): boolean {
+  const { tipoPagamento = "", createdAt = "" } = title;
+  return closings(context)
+    .list({ conditions: around([createdAt], 0, 1, "dataHoraFinal") })
+    .some((closing) => {
+      const isMore = ({ modalidade = "" }) =>
+        (kind ?? modalidade) === modalidade && unexplained(closing, modalidade) >= soldFor(title);
+      return unexplained(closing, tipoPagamento) <= -soldFor(title) && closing.apuracoes?.some(isMore);
+    });
+}
+
+/** All sales of some days but one that was paid otherwise than it was typed, to the cent. */
+function allButMistyped(context: Context, come: Cents, possible: readonly Sales[]): Payout | undefined {
   const near = possible.filter(({ apart }) => apart <= NEAR_DAYS).toSorted((one, other) => one.apart - other.apart);
   for (const { sales, apart } of near) {
     const missing = owedIn(sales) - come;
-    const typed = sales.find(
-      ({ owed, title }) => owed === missing && isCountedAsPix(context, title!, toCents(title!.valorVendido)),
-    );
+    const typed = sales.find(({ owed, title }) => owed === missing && isCountedAs(context, title!));
     if (typed) return { sales: sales.filter((one) => one !== typed), apart, bills: [], refunds: [], kept: 0 };
   }
   return undefined;
@@ -310,8 +316,8 @@ function payoutOfOperator(
   const possible = [...expected, ...early.map((own) => ({ ...own, apart: own.apart + 1 }))];
   const alone = likeliest(come, possible, bills, refunds);
   if (alone && isExact(alone)) return alone;
-  const butPix = allButPix(context, come, possible);
-  if (butPix) return butPix;
+  const allBut = allButMistyped(context, come, possible);
+  if (allBut) return allBut;
   const others = besides(context, line, open);
   const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
   const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
@@ -398,28 +404,34 @@ export const ofCards: Recogniser = (asked) => {
   };
 };
 
-/** The sales that a card company owes, and one of the same day that was typed as another company's: many shops have a machine of each. */
+/**
+ * The sales that a card company owes, and one of the same day that was typed as another company's, since many shops have a machine of each, or as
+ * another kind of card, which the till's count has found.
+ */
 export const ofOtherMachine: Recogniser = (asked) => {
   const { context, line, isIncome, paid } = asked;
   const open = isIncome ? openByCards(context, line, ABOUT_NOW) : [];
-  const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
+  const kind = kindIn(line);
+  const isTheirs = ({ name, title }: Invoice) =>
+    isNamedIn(line.descricao, name) && (!kind || title!.tipoPagamento === kind);
   const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
   // Delivery apps pay once a week, whatever day the register expects.
   const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
-  // What was sold lately may be due in a month if it was typed as that of a company which pays so late.
-  const lately = rows.length ? openByCards(context, line, AT_ANY_TIME, around([line.data!], 2 * MOST_DAYS, 1)) : [];
-  const soldFor = ({ title }: Invoice) => toCents(title!.valorVendido || title!.valor);
+  const moments = rows.flatMap(({ sales }) => sales.map(({ title }) => title!.createdAt!));
+  // What was typed otherwise is due on another day.
+  const soldThen = moments.length ? openByCards(context, line, AT_ANY_TIME, around(moments, 1)) : [];
   return rows
     .toSorted((one, other) => one.apart - other.apart)
     .flatMap(({ sales }) => {
       const left = paid - owedIn(sales);
-      const ownFee = Math.ceil((100 * feeIn(sales)) / addCents(sales.map(soldFor)));
-      const other = [...open, ...lately].find(
+      const ownFee = Math.ceil((100 * feeIn(sales)) / addCents(sales.map(({ title }) => soldFor(title!))));
+      const other = soldThen.find(
         (one) =>
           !isTheirs(one) &&
           sales.some((own) => soldOn(own) === soldOn(one)) &&
+          (!isNamedIn(line.descricao, one.name) || isCountedAs(context, one.title!, kind)) &&
           // The fee may be that of either company.
-          isLessFee(soldFor(one), left, Math.max(MOST_KEPT, ownFee)),
+          isLessFee(soldFor(one.title!), left, Math.max(MOST_KEPT, ownFee)),
       );
       if (!other) return [];
       const what = `${other.label}: ${other.title!.descricao}, lançada como de ${other.name}`;
@@ -437,7 +449,7 @@ export const typedAsCard: Recogniser = (asked) => {
   const { context, line, isIncome, paid } = asked;
   if (!isIncome || !SENT.test(wordsOf(line))) return undefined;
   const sale = openByCards(context, line, AT_ANY_TIME, around([line.data!], 1)).find(
-    ({ title }) => toCents(title!.valorVendido) === paid && isCountedAsPix(context, title!, paid),
+    ({ title }) => toCents(title!.valorVendido) === paid && isCountedAs(context, title!, "PIX"),
   );
   return (
     sale && {
