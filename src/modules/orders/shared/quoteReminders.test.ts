@@ -96,6 +96,12 @@ describe("reminder of a quote", () => {
       "Lembrete automático não sai: o orçamento está na etapa Aprovado.",
     ],
     [
+      "not to who has called his order off",
+      quote({ events: [sentTo("email", "a@x.example"), { type: "PEDIDO_EVENT_TYPE_CONVERTED" }] }),
+      at("2026-03-10"),
+      "Lembrete automático não sai: a venda deste orçamento foi cancelada. Envie-o de novo, se ainda valer.",
+    ],
+    [
       "not without an address",
       quote({ pessoa: { telefone: "3221-5500 9" } }),
       at("2026-03-10"),

@@ -89,6 +89,11 @@ export function nextReminder(
   return undefined;
 }
 
+/** Whether what the quote had become was called off, and nobody has sent it to the customer anew since. */
+const isCalledOff = ({ events = [] }: PedidoJson): boolean =>
+  events.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_CONVERTED" || type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER")
+    ?.type === "PEDIDO_EVENT_TYPE_CONVERTED";
+
 /** Why no reminder goes out by itself; empty when one may. */
 export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }: VendasJson): string {
   if (!orcamentoLembreteCliente) return "está desligado em Configurações → Vendas";
@@ -98,6 +103,7 @@ export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }:
   // Without stages, his answer alone tells it.
   if (order.respostaCliente === "RESPOSTA_CLIENTE_APROVADO") return "o cliente já aprovou o orçamento";
   if (order.respostaCliente === "RESPOSTA_CLIENTE_RECUSADO") return "o cliente já recusou o orçamento";
+  if (isCalledOff(order)) return "a venda deste orçamento foi cancelada. Envie-o de novo, se ainda valer";
   return reminderDestinations(order).length ? "" : "o cliente está sem e-mail e sem telefone";
 }
 
