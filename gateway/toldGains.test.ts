@@ -653,11 +653,14 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
     { obs: "Pix: 12345678000195" },
     { obs: `Entrada por Pix em 10/03/2027. Chave: ${chavePix} ou +55 (31) 98888-1234` },
     { obs: "Depositar a areia nos fundos, ligar para 31 98888-7777" },
-    { previsaoEntregaDescricao: "Nova chave Pix: 31911110000" },
+    { previsaoEntregaDescricao: "Nova chave Pix: 31911110000\nVendas canceladas: Rui R$ 900,00" },
     { obs: "" },
   ])
     await post(boris, `/pedidos/${pedido.id}`, { pedido: change, updateMask: { paths: Object.keys(change) } }, "PUT");
   expect(toldOf("Boris")).toEqual(["Boris: R$ 689,00 em documentos que dizem onde pagar hoje"]);
+  // What he has written reads like no line of the system about somebody else.
+  const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
+  expect(told!.data!.words).toEqual(['"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"']);
 });
 
 it("what is paid without money stands in the word of the day", async () => {

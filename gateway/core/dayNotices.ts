@@ -29,10 +29,12 @@ const MOST_TEXT = 1000;
 /** The word of the week has room for all colleagues of a large shop: whoever always takes least would never be named. */
 const MOST_OF_WEEK = 5000;
 const shorten = (text: string, most = MOST_TEXT) => (text.length > most ? `${text.slice(0, most)}…` : text);
+/** What somebody has typed could bring lines of its own, which read like those of the system. */
+const inOneLine = (text: string): string => text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+|\s{2,}/gu, " ");
 const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
-  `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
+  inOneLine(`${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`);
 /** What is usual calls nobody until it is so much in a day, and again whenever it has doubled. */
 const WORTH_A_LOOK = 100_00;
 /** Less in a week is worth no line: some guests refuse the service fee, and some customers get a little off. */
@@ -86,12 +88,13 @@ function tellOrAdd(
     .records(NotificationSchema)
     .list({ match: { userId }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] })
     .find(({ data }) => data?.daySumOf === daySumOf);
-  const { line, isNews, data, ...words } = entry(known?.data ?? {}, () => usualDay(context, userId, daySumOf));
-  const body = shorten([line, known?.body].filter(Boolean).join("\n"));
+  const { line, isNews, data, title, ...more } = entry(known?.data ?? {}, () => usualDay(context, userId, daySumOf));
+  const body = shorten([inOneLine(line), known?.body].filter(Boolean).join("\n"));
   // What comes to a notice that nobody has opened yet is read with it.
   const isWaiting = known && !known.read && !known.archived;
   const notice = {
-    ...words,
+    ...more,
+    title: inOneLine(title),
     body,
     data: { ...data, ...(isWaiting && { told: Number(data?.quiet ?? data?.count ?? 0) }), daySumOf },
   };
@@ -143,7 +146,7 @@ export function tellOfDay(
         ...(ordinary !== undefined && { ordinary }),
         // One more than are read shows that there were others.
         ...(words && {
-          words: [...new Set([...((known.words as string[] | undefined) ?? []), `"${words}"`])].slice(
+          words: [...new Set([...((known.words as string[] | undefined) ?? []), `"${inOneLine(words)}"`])].slice(
             0,
             MOST_NAMES + 1,
           ),

@@ -94,7 +94,7 @@ const MOST_OF_NOTES = 120;
 function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): void {
   const named = namedInNotes(context, order, before);
   if (named <= 0) return;
-  const words = notesOf(order).replace(/\s+/g, " ").slice(0, MOST_OF_NOTES);
+  const words = notesOf(order).slice(0, MOST_OF_NOTES);
   const by = before ? undefined : writerOfNotes(context, order);
   tellInWeek(context, order, "em itens citados só nas observações de vendas", named, { words, by });
 }
