@@ -30,7 +30,7 @@ const MOST_TEXT = 1000;
 const MOST_OF_WEEK = 5000;
 const shorten = (text: string, most = MOST_TEXT) => (text.length > most ? `${text.slice(0, most)}…` : text);
 /** What somebody has typed could bring lines of its own, which read like those of the system. */
-const inOneLine = (text: string): string => text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+|\s{2,}/gu, " ");
+const inOneLine = (text = ""): string => text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+|\s{2,}/gu, " ");
 const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>

@@ -56,6 +56,8 @@ interface Share {
   part: Cents;
   /** The dearest of it in a week: once is no habit. */
   most?: Cents;
+  /** Of each time: how far the part may be off by chance. */
+  squares?: number;
   whole: Cents;
   times: number;
 }
@@ -67,32 +69,34 @@ type Week = Record<string, Share[]>;
 const sumOf = (all: readonly number[]): number => all.reduce((sum, one) => sum + one, 0);
 const maxOf = (all: readonly number[]): number => all.reduce((most, one) => Math.max(most, one), 0);
 
-const totalOf = (all: readonly Share[], member: "part" | "whole" | "times"): number =>
-  sumOf(all.map((one) => one[member]));
+const totalOf = (all: readonly Share[], member: "part" | "whole" | "times" | "squares"): number =>
+  sumOf(all.map((one) => one[member] ?? 0));
 
 const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
       const most = mostOf(own.map((one) => one.most ?? 0));
       const [part, whole, times] = [totalOf(own, "part"), totalOf(own, "whole"), totalOf(own, "times")];
-      return [name, { name, part, most, whole, times }];
+      return [name, { name, part, most, whole, times, squares: totalOf(own, "squares") }];
     }),
   );
 
-/** So much more than colleagues is no accident. */
-const FAR_MORE = 3;
+/** So much more than colleagues is no accident, if it is so many times what chance would do. */
+const [FAR_MORE, BY_CHANCE] = [3, 1.6];
 const WORTH_A_LINE = 50_00;
 const FEW = 5;
 
 /** Beside those who have sold hardly anything, any part would be far more. */
 function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
   const all = [...shares.values()];
-  const [parts, wholes] = [totalOf(all, "part"), totalOf(all, "whole")];
+  const [parts, wholes, squares] = [totalOf(all, "part"), totalOf(all, "whole"), totalOf(all, "squares")];
   const usualOf = ({ part, most = 0 }: Share): Cents => part - most;
   const isFarMore = (own: Share): boolean => {
     const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
-    const isComparable = own.whole > 0 && FAR_MORE * othersWhole >= own.whole;
-    return isComparable && usualOf(own) * othersWhole > FAR_MORE * othersPart * own.whole;
+    if (!own.whole || FAR_MORE * othersWhole < own.whole) return false;
+    const [rate, ownSquares = 0] = [own.whole / othersWhole, own.squares];
+    const doubt = Math.sqrt(ownSquares + rate ** 2 * (squares - ownSquares));
+    return usualOf(own) > FAR_MORE * rate * othersPart && own.part - rate * othersPart > BY_CHANCE * doubt;
   };
   const isHabit = (own: Share) =>
     Number(lately.get(own.name)?.part) >= WORTH_A_LINE &&
@@ -121,7 +125,8 @@ export class Habits {
 
   add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
-    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, most: part, whole, times: part ? 1 : 0 });
+    if (name && (part || whole))
+      (this.week[habit] ??= []).push({ name, part, most: part, squares: part ** 2, whole, times: part ? 1 : 0 });
   }
 
   /** What is conspicuous in this week, or in the last four. */
