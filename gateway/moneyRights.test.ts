@@ -1538,6 +1538,9 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
   // Whoever reads the bank's file once a week doesn't know yet what came after the last one.
   const later = new Date(Date.now() - 9 * 86_400_000).toISOString();
   boss.records(ContasSchema).create({ ...owed, vencimento: later, valorAberto: 100, pessoaNome: "Vale" });
+  const ahead = new Date(Date.now() + 20 * 86_400_000).toISOString();
+  const paidAhead = { situacao: "QUITADO", vencimento: ahead, ultimoPagamentoEm: vencimento };
+  boss.records(ContasSchema).create({ ...owed, ...paidAhead });
   tellLateOperators(boss);
   tellLateOperators(boss);
   const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("não chegaram"));

@@ -30,21 +30,23 @@ export function tellLateOperators(context: Context): void {
   const before = (days: number) => startOf(addDays(today(), -days));
   const last = String(store.get(TOLD, orgId, "last")?.data.until ?? before(2 * DAYS));
   if (last > before(2 * DAYS)) return;
-  const dueSince = (value: string, situacao: string) => ({
+  const ofOperators = (situacao: string, fieldName: string, value: string) => ({
     match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao },
-    conditions: [{ fieldName: "vencimento", operator: "GTE", value } as const],
+    conditions: [{ fieldName, operator: "GTE", value } as const],
   });
-  // Many companies never enter what operators have paid, and others once a week, from the bank's file.
+  // Many companies never enter what operators have paid, and others once a week or month, from the bank's file.
   const paid = titles(context).first({
-    ...dueSince(before(90), "QUITADO"),
-    orderBy: [{ fieldName: "vencimento", direction: "DESC" }],
+    ...ofOperators("QUITADO", "ultimoPagamentoEm", before(90)),
+    orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }],
   });
   if (!paid) return;
-  const [until] = [before(DAYS), startOf(addDays(dayOf(paid.vencimento!), 1))].toSorted() as [string, string];
+  // What was paid in advance doesn't tell of all that was due until then.
+  const [known] = [dayOf(paid.vencimento!), dayOf(paid.ultimoPagamentoEm!)].toSorted() as [string, string];
+  const [until] = [before(DAYS), startOf(addDays(known, 1))].toSorted() as [string, string];
   if (until <= last) return;
   store.put(TOLD, orgId, { id: "last", data: { until } });
   const late = titles(context)
-    .list(dueSince(last, "PENDENTE"))
+    .list(ofOperators("PENDENTE", "vencimento", last))
     .filter((title) => title.vencimento! < until && isOperators(title));
   if (!late.length) return;
   const keyOf = ({ pessoaNome, userName }: ContasJson) =>
