@@ -1066,14 +1066,15 @@ it("what is bought or drawn out pays no bill of about this amount, and energy no
 });
 
 it.each([
-  ["Raul Ondina", "for goods that went back since", -14.6, /saem das próximas comissões/, 93.01],
-  ["Enzo Quadros", "for something else", 0, /14,60 são lançados/, 107.61],
-])("%s gets his wage, last month's commissions and more: %s", async (name, _, lost, asks, left) => {
+  ["Raul Ondina", 501.4, "for goods that went back since", -14.6, /saem das próximas comissões/, 93.01],
+  ["Ciro Lontra", 161.4, "for goods that went back since", -14.6, /: [^\n]*saem das próximas comissões/, 93.01],
+  ["Enzo Quadros", 501.4, "for something else", 0, /14,60 são lançados/, 107.61],
+])("%s gets his wage, last month's commissions of %d and more: %s", async (name, last, _, lost, asks, left) => {
   const bank = makeBank();
   const { id: pessoaId } = ana.records(PersonSchema).create({ name });
   const his = { pessoaId, pessoaNome: name };
   const earned = [
-    [33, 501.2],
+    [33, last],
     [29, 107.61],
   ].map(([days = 0, valor = 0]) => {
     const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(days)), ...his };
@@ -1082,9 +1083,10 @@ it.each([
   const mudancas = [{ em: startOf(ago(28)), valor: lost }];
   titles(ana).update(earned[0]!, { ...titles(ana).get(earned[0]!), mudancas });
   const wage = enter("Salário", 1900, { ...his, vencimento: startOf(ago(26)) });
-  await bank.says([26, -2415.8, `PIX ENVIADO ${name.toUpperCase()}`]);
-  expect(await launched(bank, -2415.8)).toMatch(asks);
-  expect([await launched(bank, -2415.8, "SIM"), ...[wage, ...earned].map(isPaid)]).toEqual(["done", true, true, false]);
+  const come = -1914.6 - last;
+  await bank.says([26, come, `PIX ENVIADO ${name.toUpperCase()}`]);
+  expect(await launched(bank, come)).toMatch(asks);
+  expect([await launched(bank, come, "SIM"), ...[wage, ...earned].map(isPaid)]).toEqual(["done", true, true, false]);
   expect(titles(ana).get(earned[1]!).valorAberto).toBe(left);
 });
 

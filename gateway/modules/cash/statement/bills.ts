@@ -153,23 +153,28 @@ function lostSince({ context, line, invoices }: Asked): Cents {
   return -addCents(changes.map(({ valor }) => toCents(valor)));
 }
 
-/** A part of what is owed to whom the line names, or more than that. */
-function ofOwn(asked: Asked): SameMoney[] {
+/** All that is owed for the months that are over, as their report said it before some goods came back. */
+function withLost(asked: Asked): SameMoney[] {
   const { context, line, invoices, paid } = asked;
-  if (!invoices.length) return [];
   const over = ofMonthsOver(asked);
   const more = paid - owedIn(over);
   const next = invoices.filter((one) => !over.includes(one));
-  if (more > 0 && more <= owedIn(next) && more === lostSince(asked))
-    return [
-      {
-        question: `${openIn(asked, over)} Os outros ${asked.money(more)} são de vendas que voltaram depois, e saem das próximas comissões.`,
-        about: over.map(idOf),
-        agree: () => payTogether(context, line, [...over, ...next]),
-      },
-    ];
-  if (more >= 0) return [paysWhole(asked, over)];
-  return [paysPart(asked, invoices, over)];
+  if (more <= 0 || more > owedIn(next) || more !== lostSince(asked)) return [];
+  return [
+    {
+      question: `${openIn(asked, over)} Os outros ${asked.money(more)} são de vendas que voltaram depois, e saem das próximas comissões.`,
+      about: over.map(idOf),
+      agree: () => payTogether(context, line, [...over, ...next]),
+    },
+  ];
+}
+
+/** A part of what is owed to whom the line names, or more than that. */
+function ofOwn(asked: Asked): SameMoney[] {
+  const { invoices, paid } = asked;
+  if (!invoices.length) return [];
+  const over = ofMonthsOver(asked);
+  return [paid >= owedIn(over) ? paysWhole(asked, over) : paysPart(asked, invoices, over)];
 }
 
 /** Everybody's wages, of which each has a line of his own on one day. */
@@ -261,11 +266,12 @@ export const otherBills: Recogniser = (asked) => {
   );
   const single = withoutNext(asked, [...invoices, ...near]).map((bill) => [bill]);
   const whole = [...single, ...sumsOf(told, near)];
+  const lost = withLost(asked);
   const found = [
     ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
     ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),
     ...wageOfOne(told, near).map((same) => ({ doubt: 25, same: () => same })),
-    ...ofOwn(asked).map((same) => ({ doubt: 35, same: () => same })),
+    ...(lost.length ? lost : ofOwn(asked)).map((same) => ({ doubt: lost.length ? 0 : 35, same: () => same })),
   ].toSorted((one, other) => one.doubt - other.doubt);
   const most = Math.min(MOST_DOUBT, (found[0]?.doubt ?? 0) + MOST_MORE_DOUBT);
   return found.filter(({ doubt }) => doubt <= most).map(({ same }) => same());
