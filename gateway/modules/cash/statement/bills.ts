@@ -121,10 +121,11 @@ export const ownBills: Recogniser = (asked) => {
   return isInOrder ? same : [lessOtherWay(asked) ?? [], same].flat();
 };
 
-/** A supplier's boleto that was paid whole, though some of its goods had gone back. */
+/** A supplier's boleto that was paid whole, though some of its goods had gone back. Few banks name him. */
 export const billWithReturned: Recogniser = (asked) => {
   const { context, line, invoices, paid } = asked;
-  const bill = invoices.find(({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title));
+  const open = invoices.length ? invoices : openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]);
+  const bill = open.find(({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title));
   return (
     bill && {
       question:

@@ -3,6 +3,7 @@ import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { isBilledBefore, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
@@ -141,7 +142,10 @@ function settle(
   let rest = worthOf(context, note, purchases);
   if (!rest && isIncoming(note)) return "confirma o que a empresa já devolveu, e nada muda no que ela deve";
   const living = withSuccessors(context, payables).filter(({ situacao }) => situacao === "PENDENTE");
-  for (const title of living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
+  // What is due by now was mostly paid whole, though nobody has read that in the bank's file yet.
+  const isDue = ({ vencimento }: ContasJson) => dayOf(vencimento!) <= today();
+  const byDue = living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
+  for (const title of [...byDue.filter((one) => !isDue(one)), ...byDue.filter(isDue)]) {
     const amount = Math.min(rest, toCents(title.valorAberto));
     if (amount <= 0) continue;
     lowerPayable(context, title.id!, {
