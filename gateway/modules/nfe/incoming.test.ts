@@ -299,27 +299,30 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
 it.each([
   ["", ""],
   ["whom the bank names ", "maker"],
-])("who pays a supplier %sa whole boleto, though goods of it went back, gets their price from him", async (_, named) => {
-  const shop = companies.as("shop.admin");
-  const { giveBack, payables } = await purchase();
-  const back = await giveBack(2);
-  const due = new Date().toISOString();
-  titles(shop).update(payables[0].id!, { ...titles(shop).get(payables[0].id!), vencimento: due });
-  const { id: caixaId } = shop.records(CaixaSchema).create({ nome: `Banco ${named}`, tipo: "TIPO_CAIXA_BANCO" });
-  const file = `Data;Histórico;Valor\n${today()};PAGTO BOLETO ${named && payables[0].pessoaNome};-600,00`;
-  await ask("shop", "POST", "/conciliacao/importar", { caixaId, arquivo: Buffer.from(file).toString("base64") });
-  const line = {
-    lancamentoId: shop.records(ExtratoLancamentoSchema).first({ match: { caixaId } })!.id,
-    descricao: "Boleto",
-  };
-  expect(await outcome(ask("shop", "POST", "/conciliacao/lancar", line))).toMatch(
-    /240,00 são de mercadorias devolvidas/,
-  );
-  await ask("shop", "POST", "/conciliacao/lancar", { ...line, mesmoDinheiro: "SIM" });
-  expect(titlesOf(shop, CREDIT, back.id!).map(({ valor }) => valor)).toEqual([240]);
-  expect(titles(shop).get(payables[0].id!).situacao).toBe("QUITADO");
-  expect(moneyFaults(shop)).toEqual([]);
-});
+])(
+  "who pays a supplier %sa whole boleto, though goods of it went back, gets their price from him",
+  async (_, named) => {
+    const shop = companies.as("shop.admin");
+    const { giveBack, payables } = await purchase();
+    const back = await giveBack(2);
+    const due = new Date().toISOString();
+    titles(shop).update(payables[0].id!, { ...titles(shop).get(payables[0].id!), vencimento: due });
+    const { id: caixaId } = shop.records(CaixaSchema).create({ nome: `Banco ${named}`, tipo: "TIPO_CAIXA_BANCO" });
+    const file = `Data;Histórico;Valor\n${today()};PAGTO BOLETO ${named && payables[0].pessoaNome};-600,00`;
+    await ask("shop", "POST", "/conciliacao/importar", { caixaId, arquivo: Buffer.from(file).toString("base64") });
+    const line = {
+      lancamentoId: shop.records(ExtratoLancamentoSchema).first({ match: { caixaId } })!.id,
+      descricao: "Boleto",
+    };
+    expect(await outcome(ask("shop", "POST", "/conciliacao/lancar", line))).toMatch(
+      /240,00 são de mercadorias devolvidas/,
+    );
+    await ask("shop", "POST", "/conciliacao/lancar", { ...line, mesmoDinheiro: "SIM" });
+    expect(titlesOf(shop, CREDIT, back.id!).map(({ valor }) => valor)).toEqual([240]);
+    expect(titles(shop).get(payables[0].id!).situacao).toBe("QUITADO");
+    expect(moneyFaults(shop)).toEqual([]);
+  },
+);
 
 it("goods that go back come off what isn't due yet: the last boleto was paid whole", async () => {
   const shop = companies.as("shop.admin");
