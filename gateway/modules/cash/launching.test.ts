@@ -946,6 +946,25 @@ it("a credit card that was typed as a debit card comes a month later, with the o
   ]);
 });
 
+it("a card sale that was typed as cash comes with the others of its day, and pays none that was sold later", async () => {
+  const [bank, till] = [makeBank(), makeBank()];
+  const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(19)) };
+  const sale = owe("rec", "Ondina Card", 49.25, sold);
+  dateBack(ana, sale, startOf(ago(20)));
+  const later = owe("rec", "Ondina Card", 75.9, { ...sold, vencimento: startOf(ago(17)) });
+  dateBack(ana, later, startOf(ago(18)));
+  const counted = {
+    source: "ACERTO",
+    tipoPagamento: sold.tipoPagamento,
+    descricao: "Outra forma de pagamento",
+  } as const;
+  till.books(20, 25, counted);
+  await bank.says([19, 73.87, "ONDINA CARD"]);
+  expect(await launched(bank, 73.87)).toMatch(/: R\$.25,00 já estão em .* 49,25 em aberto .* 0,38 ficam como taxa/);
+  expect(await launched(bank, 73.87, "SIM")).toBe("done");
+  expect([isPaid(sale), isPaid(later), bank.balance(), till.balance()]).toEqual([true, false, 73_87, 0]);
+});
+
 it("taxes that were entered one by one and paid at once are paid", async () => {
   const bank = makeBank();
   const taxes = [1012.07, 1583.26].map((valor, place) => {

@@ -4,19 +4,20 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
+import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { BANK_FEES } from "../shared/standardChart.ts";
+import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
-import { matchWithRest } from "./paying.ts";
-import { isLessFee } from "./payouts.ts";
+import { matchWithRest, payWhole } from "./paying.ts";
+import { isLessFee, salesBeside } from "./payouts.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
@@ -159,6 +160,46 @@ export const waitingForLine: Recogniser = (asked) => {
   if (there < paid) return sentMore(asked, known, booked);
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
+};
+
+/** Credit cards are paid out after a month and a weekend. */
+const PAYOUT_DAYS = 40;
+
+/** Money of cards that a till's count has found beyond what was entered: those sales were typed as cash. */
+const countedAsCards = (context: Context, { data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] => {
+  const match = { source: "ACERTO", tipoPagamento: passedOnTypes };
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match, conditions: around([data], PAYOUT_DAYS, 0), orderBy: [{ fieldName: "createdAt" }] });
+  return withoutLines(context, found).filter((one) => mayStand(context, one) && mayBeHere(context, one));
+};
+
+/** A payout of cards with that of a sale which was typed as cash, though the till's count has it as a card. */
+export const typedAsCash: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const counted = isIncome ? countedAsCards(context, line) : [];
+  if (!counted.length) return undefined;
+  for (const sales of salesBeside(asked)) {
+    const booked = counted.find(({ valor }) => isLessFee(toCents(valor), paid - owedIn(sales)));
+    if (!booked) continue;
+    const { id, caixaNome, descricao, valor, createdAt } = booked;
+    const kept = toCents(valor) + owedIn(sales) - paid;
+    const texts = [
+      bookedIn(asked, caixaNome, descricao, onDay(createdAt), toCents(valor)),
+      sales.length && openIn(asked, sales),
+      kept && `${asked.money(kept)} ficam como taxa.`,
+    ];
+    return {
+      question: texts.filter(Boolean).join(" "),
+      about: [id, ...sales.map(idOf)],
+      agree() {
+        const here = bringHere(context, { ...line, valor }, booked);
+        const fee = { descricao: "Taxa de cartão", ...accountCalled(context, CARD_FEES) };
+        matchWithRest(context, line, [here, ...payWhole(context, line, sales)], [], fee);
+      },
+    };
+  }
+  return undefined;
 };
 
 /** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */

@@ -372,6 +372,16 @@ function pay({ context, line }: Asked, owed: readonly Invoice[], refunds: readon
   matchWithRest(context, line, [...refunds, ...payWhole(context, line, owed)], [], fee);
 }
 
+/** Sales of some days that may have come by the line together with other money of cards; none if it pays sales to the cent. */
+export function salesBeside(asked: Asked): (readonly Invoice[])[] {
+  const { context, line } = asked;
+  const open = owedByCards(context, line, ABOUT_NOW);
+  const found = payoutBehind(asked);
+  if (!isFromOperator(context, line, open) || (found && isExact(found))) return [];
+  const near = byDays(line, open, ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= NEAR_DAYS);
+  return [...near.toSorted((one, other) => one.apart - other.apart).map(({ sales }) => sales), []];
+}
+
 /** What the user reads about a payout. */
 function questionAbout(asked: Asked, { sales, bills, refunds, kept }: Payout): string {
   const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;

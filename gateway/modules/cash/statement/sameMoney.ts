@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
-import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
+import { bookedForOther, inSum, takenBack, typedAlready, typedAsCash, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
@@ -40,6 +40,7 @@ const incoming: Ranked = {
     // Less a fee, or together with something else.
     waitingForLine,
     ofBoletos,
+    typedAsCash,
     ofCards,
     ofPix,
     ofOtherMachine,
