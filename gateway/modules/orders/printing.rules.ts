@@ -26,6 +26,7 @@ import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { changeOrder, orders, readOrder } from "./shared/orders.ts";
+import { titleOfPart } from "./shared/saleTitles.ts";
 import { askedBy, withBill } from "./shared/seenTotals.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { materialsOf } from "./shared/stock.ts";
@@ -160,14 +161,15 @@ export function printData(context: Context, sale: PedidoJson, wanted: Parts, ind
     // Open instalments with their due dates; those of a card are on its own bill, and a wallet was paid.
     vencimentos: received
       .filter(({ avista, tipoPagamento }) => !avista && !isPassedOn(tipoPagamento))
-      .flatMap(({ parcelas = [], formaPagamentoNome }) =>
-        parcelas.map(({ numero, vencimento, valor }) => ({
-          parcela: `${numero}/${parcelas.length}`,
-          vencimento,
-          valor,
-          formaPagamentoNome,
-        })),
-      ),
+      .flatMap((payment) => {
+        const { parcelas = [], formaPagamentoNome } = payment;
+        return parcelas.flatMap((part) => {
+          const title = titleOfPart(context, payment, part);
+          const { vencimento } = title ?? part;
+          const parcela = `${part.numero}/${parcelas.length}`;
+          return title?.situacao === "QUITADO" ? [] : { parcela, vencimento, valor: part.valor, formaPagamentoNome };
+        });
+      }),
     troco: changeText(order),
     garantias: warranty.map(({ nome, dias, end }) => ({
       nome,

@@ -1,12 +1,16 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { titles } from "../titles/shared/titles.ts";
 import reports from "./orders.reports.ts";
 import { copyText, printData } from "./printing.rules.ts";
 import { orders } from "./shared/orders.ts";
@@ -169,4 +173,53 @@ it("whoever hands out goods for a paper reads that there is another one, and tha
     /^Outra via gerada em .*, por .* · Entregue em 30\/03\/2027 09:00$/,
   );
   vi.useRealTimers();
+});
+
+it("says on paper and in the note when instalments are due by now, and leaves out paid ones", async () => {
+  const call = <Answer>(verb: string, path: string, body: object) => shop.call<Answer>(ana, verb, path, body);
+  const methodOf = async (tipoPagamento: string) => {
+    const more = { disponivelVenda: true, lancarContasReceber: tipoPagamento === "CREDIARIO" };
+    const paymentMethod = { nome: tipoPagamento, tipoPagamento, ...more };
+    return (await call<{ paymentMethod: PaymentMethodJson }>("POST", "/payment-method", { paymentMethod }))
+      .paymentMethod.id;
+  };
+  const { person } = await call<{ person: PersonJson }>("POST", "/pessoas", { person: { name: "Rita Souza" } });
+  const { produto } = await call<{ produto: ProdutoJson }>("POST", "/produtos", {
+    produto: { nome: "Álbum", un: "UN", valorUnitario: 300 },
+  });
+  const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: person.id }, produtos: [{ produtoId: produto.id, quantidade: 1 }] },
+  });
+  const dues = ["2027-04-30", "2027-05-30", "2027-06-30"].map((day) => `${day}T12:00:00.000Z`);
+  await call("POST", `/pedidos/${pedido.id}/payments`, {
+    payments: [
+      {
+        formaPagamentoId: await methodOf("CREDIARIO"),
+        valorPago: 300,
+        parcelas: dues.map((vencimento) => ({ vencimento })),
+      },
+    ],
+  });
+  const [first, second] = titles(ana).list({ match: { pessoaId: person.id }, orderBy: [{ fieldName: "vencimento" }] });
+  await call("POST", "/contas/add-pagamento", {
+    id: first!.id,
+    pagamento: { situacao: "EFETIVADO", valor: 100, formaPagamentoId: await methodOf("DINHEIRO") },
+  });
+  const vencimento = "2027-06-12T12:00:00.000Z";
+  await call("PUT", `/contas/${second!.id}`, { contas: { vencimento }, updateMask: { paths: ["vencimento"] } });
+  expect(
+    printData(ana, orders(ana).get(pedido.id!), { composition: false, images: false }).vencimentos.map(
+      ({ parcela, vencimento: due }) => [parcela, due],
+    ),
+  ).toEqual([
+    ["2/3", vencimento],
+    ["3/3", dues[2]],
+  ]);
+  await call("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfe", apenasGerar: true });
+  expect(
+    ana
+      .records(NfeSchema)
+      .first({})!
+      .duplicatas!.map(({ vencimento: due }) => due),
+  ).toEqual([dues[0], vencimento, dues[2]]);
 });

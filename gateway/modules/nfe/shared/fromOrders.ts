@@ -35,9 +35,8 @@ import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { putRight } from "../../people/shared/corrections.ts";
-import { SALE, titleKey } from "../../orders/shared/saleTitles.ts";
+import { titleOfPart } from "../../orders/shared/saleTitles.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
-import { titles } from "../../titles/shared/titles.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
@@ -199,14 +198,15 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
-/** Payments whose instalments are what is left of them after returned goods. */
-const withoutReduced = (context: Context, payments: readonly PedidoPagamentoJson[]): PedidoPagamentoJson[] =>
+/** Payments whose instalments are due when their titles are, and are what returned goods have left of them. */
+const asOwedNow = (context: Context, payments: readonly PedidoPagamentoJson[]): PedidoPagamentoJson[] =>
   payments.map((payment) => ({
     ...payment,
     parcelas: payment.parcelas?.map((part) => {
-      const [title] = titles(context).list({ match: { origem: SALE, origemId: titleKey(payment, part) } });
+      const title = titleOfPart(context, payment, part);
       const off = (title?.pagamentos ?? []).filter((one) => isBooked(one) && one.id?.startsWith("devolucao-"));
-      return { ...part, valor: sum([part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]) };
+      const valor = sum([part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
+      return { ...part, vencimento: title?.vencimento ?? part.vencimento, valor };
     }),
   }));
 
@@ -218,7 +218,7 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
     isLess || servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
   // What came back was first taken off what the customer owed.
   const owedLast = ({ tipoPagamento }: PedidoPagamentoJson) => Number(isLess && isOnCredit(tipoPagamento));
-  const living = (isLess ? withoutReduced(context, pagamentos) : pagamentos)
+  const living = asOwedNow(context, pagamentos)
     .filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA")
     .toSorted((one, other) => owedLast(one) - owedLast(other));
   const goods = produtos

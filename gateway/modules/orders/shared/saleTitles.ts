@@ -16,6 +16,13 @@ export const SALE = "PEDIDO" as const;
 /** Key that links an instalment to its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;
 
+/** The title of an instalment. It knows what has changed since the sale, such as the day on which it is due. */
+export const titleOfPart = (
+  context: Context,
+  payment: PedidoPagamentoJson,
+  part: PagamentoParcelaJson,
+): ContasJson | undefined => titles(context).first({ match: { origem: SALE, origemId: titleKey(payment, part) } });
+
 /** Titles of a sale that the customer himself owes or owed, without those of cards and wallets, whose operators owe them. */
 export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] {
   const origemId = pagamentos
