@@ -1,11 +1,15 @@
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type {
   FechamentoCaixaJson,
   OperacaoCaixaResponseJson,
   SituacaoCaixaResponseJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { HOLDER } from "./bank.ts";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { HOLDER, launchLine } from "./bank.ts";
+import { readStatement } from "./bank.steps.ts";
 import { reais, type Moved } from "./paper.ts";
+import { placeOf, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { centres, ICE, type Colleague, type Town } from "./town.ts";
 
@@ -41,7 +45,7 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
 }
 
 /** Who counts what lies in her drawer, and closes it. */
-export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boolean }>({
+export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boolean; forgetsPix?: boolean }>({
   weight: 5,
   draw: (choice, town) => {
     const by = choice.one(tills.filter((name) => drawer(town, name)));
@@ -56,7 +60,7 @@ export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boo
     const counted = `${lost ? `${reais(lost)} less than there should be: ` : ""}${reais(drawer(town, by) - lost)} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(forgetsSlips ? 0 : credit)} on credit`;
     return `${by} counts ${counted}, and closes her till.`;
   },
-  take: async ({ by, lost = 0, forgetsSlips }, town) => {
+  take: async ({ by, lost = 0, forgetsSlips, forgetsPix }, town) => {
     const counted = drawer(town, by) - lost;
     const { pix, card, credit } = slips(town, by);
     const last = town.closings.findLast((closing) => closing.by === by);
@@ -72,7 +76,7 @@ export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boo
       "/fechamento-caixa/rapido",
       {
         dinheiro: counted / 100,
-        pix: pix / 100,
+        pix: forgetsPix ? 0 : pix / 100,
         cartaoCredito: card / 100,
         duplicata: forgetsSlips ? 0 : credit / 100,
         deAntes: (waiting?.found ?? 0) / 100,
@@ -88,7 +92,7 @@ export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boo
       found: counted,
       counted,
       ...seen,
-      difference: -lost - (forgetsSlips ? credit : 0),
+      difference: -lost - (forgetsSlips ? credit : 0) - (forgetsPix ? pix : 0),
       lost,
       takenByOthers,
       isAccepted: false,
@@ -251,5 +255,79 @@ export const payBill = step<{ by: Colleague; from: Colleague; cents: number }>({
       movimentoCaixa: { descricao: "Verduras", valor: cents / 100, operacao: "d" },
     });
     town.payOut(from, "greengrocer", cents, undefined, by);
+  },
+});
+
+/** Ana accepts the last closing, and reads the bank's statement if it has anything new. She agrees to what that is taken for. */
+async function settle(town: Town, by: Colleague): Promise<void> {
+  while (town.waitingClosing(by)) await acceptTill.take({ by, to: "" }, town);
+  if (untold(town).length) await readStatement.take({}, town);
+  const open = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE" });
+  for (const { descricao = "" } of open) await launchLine(town, descricao);
+}
+
+/** Her count lacks all that came by Pix, and Ana accepts that it is missing. The bank's statement has it. */
+export const forgetPix = step<{ by: Colleague }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => ({ by: choice.one(tills.filter((by) => town.openTills.has(by) && slips(town, by).pix > 0)) }),
+  says: ({ by }, town) =>
+    `${by} closes her till, and forgets ${reais(slips(town, by).pix)} by Pix. Ana accepts that, and reads the bank's statement.`,
+  take: async ({ by }, town) => {
+    await closeTill.take({ by, forgetsPix: true }, town);
+    await settle(town, by);
+  },
+});
+
+/** How a payment was typed, and how it was paid. */
+const MISTYPED = [
+  ["cash", "pix"],
+  ["card", "pix"],
+  ["pix", "cash"],
+] as const;
+
+/** Somebody pays in another way than she types. Her count tells it, Ana accepts that, and the bank's statement agrees. */
+export const typeOtherWay = step<{ by: Colleague; place: number }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice) => ({ by: choice.one(["Bruna", "Lia"]), place: choice.number(0, MISTYPED.length - 1) }),
+  says: ({ by, place }) =>
+    `${by} types 90.17 as paid by ${MISTYPED[place]![0]}, though it was ${MISTYPED[place]![1]}. She closes her till, and Ana accepts what she has counted.`,
+  take: async ({ by, place }, town) => {
+    const [typed, paid] = MISTYPED[place]!;
+    const servicos = [{ servicoId: "session", quantidade: 1, valorUnitario: 90.17 }];
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: { tipo: "ped", servicos },
+    });
+    const payments = [{ id: `typed${town.paper.money.length}`, formaPagamentoId: typed, valorPago: 90.17 }];
+    await town.call(by, "POST", `/pedidos/${pedido.id}/payments`, { payments });
+    town.paper.pay("somebody", placeOf(paid, by), 9017, by);
+    await closeTill.take({ by }, town);
+    await settle(town, by);
+  },
+});
+
+/** Ana sends a closing back, and she counts once more. */
+export const countTillAgain = step<{ by: Colleague; lost: number }>({
+  hasHappened: true,
+  weight: 3,
+  draw: (choice, town) => {
+    const isLast = (by: Colleague) =>
+      isUntouched(town, by) &&
+      !town.openTills.has(by) &&
+      town.closings.filter((one) => one.by === by && !one.isAccepted).length === 1;
+    const by = choice.one(
+      tills.filter((name) => town.closings.findLast((one) => one.by === name)?.isAccepted === false && isLast(name)),
+    );
+    return { by, lost: Math.min(drawer(town, by), choice.one([0, 300])) };
+  },
+  says: ({ by, lost }) =>
+    `Ana rejects the closing of ${by}, who counts again${lost ? `: ${reais(lost)} are missing` : ""}.`,
+  take: async ({ by, lost }, town) => {
+    const closing = town.waitingClosing(by)!;
+    await town.call("Ana", "POST", "/fechamento-caixa/rejeita", { id: closing.id, motivo: "Conte de novo" });
+    town.closings.splice(town.closings.indexOf(closing), 1);
+    town.paper.pay("lost", `drawer ${by}`, closing.lost, by);
+    await closeTill.take({ by, lost }, town);
   },
 });

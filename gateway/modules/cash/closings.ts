@@ -434,7 +434,8 @@ export function acceptClosing(
       postMovement(context, {
         amount,
         ...(kind === "DINHEIRO" && { account: standing(context, drawer, Math.abs(amount))[0].account, gaveta: drawer }),
-        ...(what === "Falta" && kind !== "DINHEIRO" && { account: arrivedAt(context, turn, typeOfModality(kind)) }),
+        // What never came is missing where it was entered, such as at the bank.
+        ...(amount < 0 && kind !== "DINHEIRO" && { account: arrivedAt(context, turn, typeOfModality(kind)) }),
         source: "ACERTO",
         sourceId: id,
         key: [id, kind, key].filter(Boolean).join(":"),

@@ -1,6 +1,6 @@
 /** Pix that a till's count has lacked, though the bank shows it. */
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { closingOf, explain, unexplained } from "./counted.ts";
 import { isStanding } from "./movements.ts";
@@ -29,6 +29,18 @@ export function trustBank(context: Context, turnoId: string): void {
   if (shown <= 0 || !first) return;
   const there = { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra" };
   explain(context, closing, there, closing.decididoEm);
+}
+
+/** Whether the count of its till has found this Pix to be other money, such as cash: a line of its amount is rather somebody else's. */
+export function wasOtherMoney(context: Context, { turnoId, tipoPagamento: type, valor }: MovimentoCaixaJson): boolean {
+  const closing = turnoId && type === tipoPagamento ? closingOf(context, turnoId) : undefined;
+  if (closing?.situacao !== "ACEITO") return false;
+  const tooMuch = (closing.apuracoes ?? []).map(({ diferenca }) => Math.max(0, toCents(diferenca)));
+  const found = Math.min(-unexplained(closing, tipoPagamento), addCents(tooMuch));
+  if (found < toCents(valor)) return false;
+  const alike = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento, valor };
+  const open = withoutLines(context, context.records(MovimentoCaixaSchema).list({ match: alike }).filter(isStanding));
+  return toCents(sum(open.map((one) => one.valor))) <= found;
 }
 
 /** The turns in which Pix was received that lines of the bank stand for now. */

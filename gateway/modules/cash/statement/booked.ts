@@ -92,7 +92,7 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
   const likely = [...equal!, ...others!, ...standingAround(context, line, { valor }, AGAIN_DAYS, -NEAR.movement)];
   return withoutLines(context, [
     ...ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome),
-    ...equal!.filter(({ pessoaNome }) => !pessoaNome),
+    ...equal!.filter((one) => !one.pessoaNome && mayStand(context, one)),
   ])[0];
 }
 

@@ -16,6 +16,7 @@ import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { EXPLAINED } from "../shared/counted.ts";
 import { isStanding } from "../shared/movements.ts";
+import { wasOtherMoney } from "../shared/shownByBank.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
@@ -53,7 +54,7 @@ const isCorrection = (
  * has told one of the two ways, it tells the other too.
  */
 export function mayStand(context: Context, movement: MovimentoCaixaJson): boolean {
-  if (isCorrection(context, movement)) return false;
+  if (isCorrection(context, movement) || wasOtherMoney(context, movement)) return false;
   const other = movement.reversedById || movement.reversesId;
   const counter = other && context.records(MovimentoCaixaSchema).find(other);
   return !counter || linesOf(context, counter).length > 0;
