@@ -617,6 +617,19 @@ it("who pays a whole instalment, though goods of it went back, pays this one bef
   expect([isPaid(first), titles(ana).get(second).valorAberto]).toEqual([true, 57.7]);
 });
 
+it("a supplier takes what he owes for returned goods off his next boleto, though the bank names nobody", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Borracha Aurora", 1469.33, { vencimento: startOf(ago(0)) });
+  const { pessoaId, pessoaNome } = titles(ana).get(bill);
+  const [credit] = makeTitles(ana, { tipo: "rec", origem: "DEVOLUCAO_COMPRA", origemId: newId() }, [
+    { key: "credito", descricao: "Mercadorias devolvidas", valor: 192, pessoaId, pessoaNome },
+  ]);
+  await bank.says([0, -1277.33, "PAGAMENTO DE BOLETO"]);
+  expect(await launched(bank, -1277.33)).toMatch(/192,00 que não saíram são o que deve/);
+  expect(await launched(bank, -1277.33, "SIM")).toBe("done");
+  expect([isPaid(bill), isPaid(credit!.id!), bank.balance()]).toEqual([true, true, -1277_33]);
+});
+
 it("wages come with the commissions of the month before, however many sales brought them", async () => {
   const bank = makeBank();
   const wage = owe("pag", "Caio Marola", 1900);

@@ -710,16 +710,25 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   },
 );
 
-it("a card company pays debit and credit of a day in lines of their own", async () => {
+it.each<[string, [number, number, string][]]>([
+  [
+    "in lines of their own",
+    [
+      [1, 101.5, "CIELO DEBITO"],
+      [1, 333.7, "CIELO CREDITO"],
+    ],
+  ],
+  ["together, where any money that comes is a credit", [[1, 435.2, "CIELO PAGAMENTOS CREDITO VENDAS"]]],
+])("a card company pays debit and credit of a day %s", async (_, lines) => {
   const bank = makeBank();
   const sales = [60, 41.5, 200, 133.7].map((valor, place) => {
     const tipoPagamento = place < 2 ? "CARTAO DEBITO" : "CARTAO CREDITO";
     return { tipoPagamento, pessoaNome: "Cielo", descricao: "Venda", key: newId(), valor, vencimento: startOf(ago(1)) };
   });
   const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
-  await bank.says([1, 101.5, "CIELO DEBITO"], [1, 333.7, "CIELO CREDITO"]);
+  await bank.says(...lines);
   for (const { id, valor } of await bank.lines("PENDENTE")) {
-    expect(await bank.launches(id)).toContain(`${formataDinheiro(valor)} em aberto em 2 contas.`);
+    expect(await bank.launches(id)).toContain(`${formataDinheiro(valor)} em aberto em ${4 / lines.length} contas.`);
     expect(await bank.launches(id, "SIM")).toBe("done");
   }
   expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));

@@ -127,7 +127,7 @@ export function accountsWith(
 }
 
 /** Two people may have the same name. */
-const byPerson = (open: readonly Invoice[]): Invoice[][] => [
+export const byPerson = (open: readonly Invoice[]): Invoice[][] => [
   ...Map.groupBy(
     open.filter(({ owed }) => owed > 0).toSorted(byDue),
     (one) => one.person || one.name || idOf(one),

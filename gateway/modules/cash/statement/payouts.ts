@@ -72,8 +72,8 @@ const openByCards = (
     isOperators(title!),
   );
 
-/** Only that of whom or what the line names, if it does. */
-function owedByCards(...asked: Parameters<typeof openByCards>): Invoice[] {
+/** Only that of whom the line names, if it does. */
+function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {
   const [, line] = asked;
   const text = wordsOf(line);
   const owed = openByCards(...asked);
@@ -81,8 +81,13 @@ function owedByCards(...asked: Parameters<typeof openByCards>): Invoice[] {
   // Vouchers have companies of their own, and debit cards days of their own.
   if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
   const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
-  const cards = named.length ? named : others;
-  const ofKind = cards.filter(({ title }) => title!.tipoPagamento === kindIn(line));
+  return named.length ? named : others;
+}
+
+/** Only that of whom or what the line names, if it does. */
+function owedByCards(...asked: Parameters<typeof openByCards>): Invoice[] {
+  const cards = owedByNamed(...asked);
+  const ofKind = cards.filter(({ title }) => title!.tipoPagamento === kindIn(asked[1]));
   return ofKind.length ? ofKind : cards;
 }
 
@@ -316,6 +321,10 @@ function payoutOfOperator(
   const possible = [...expected, ...early.map((own) => ({ ...own, apart: own.apart + 1 }))];
   const alone = likeliest(come, possible, bills, refunds);
   if (alone && isExact(alone)) return alone;
+  // "CREDITO" may be any money that comes, also for debit cards.
+  const ofAnyKind = byDays(line, owedByNamed(context, line, ABOUT_NOW), ({ due }) => dayOf(due!));
+  const allKinds = likeliest(come, ofAnyKind, [], []);
+  if (allKinds && isExact(allKinds) && allKinds.apart <= NEAR_DAYS) return allKinds;
   const allBut = allButMistyped(context, come, possible);
   if (allBut) return allBut;
   const others = besides(context, line, open);

@@ -1,12 +1,12 @@
 /** What two owe each other, and settle by one payment. */
-import { listed, openIn, type Recogniser } from "./asked.ts";
+import { type Asked, listed, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, invoicesOf, owedIn, owedOf } from "./invoices.ts";
+import { byPerson, idOf, type Invoice, invoicesOf, openInvoices, owedIn, owedOf } from "./invoices.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
+import { NEAR } from "./reach.ts";
 
-/** The sender has kept what is owed to him, such as an agency its commission. */
-export const lessOtherWay: Recogniser = (asked) => {
-  const { context, line, isIncome, invoices, paid } = asked;
+function settledWith(asked: Asked, invoices: readonly Invoice[]): SameMoney | undefined {
+  const { context, line, isIncome, paid } = asked;
   const person = invoices[0]?.person;
   const otherWay = person ? invoicesOf(context, { ...line, valor: -line.valor! }, person) : [];
   if (!otherWay.length) return undefined;
@@ -22,6 +22,24 @@ export const lessOtherWay: Recogniser = (asked) => {
       about: [...owing, ...settled].map(idOf),
       agree: () => matchWithRest(context, line, payWhole(context, line, [...owing, ...settled]), []),
     };
+  }
+  return undefined;
+}
+
+/** Few banks name the supplier of a boleto, from which he has taken what he owes for goods that went back. */
+const nearBills = ({ context, line, isIncome, paid }: Asked): readonly Invoice[][] =>
+  isIncome
+    ? []
+    : byPerson(openInvoices(context, line, { tipo: "pag" }, [NEAR.title, NEAR.title])).map((bills) =>
+        bills.filter(({ person, owed }) => person && owed > paid),
+      );
+
+/** The sender has kept what is owed to him, such as an agency its commission. */
+export const lessOtherWay: Recogniser = (asked) => {
+  const accounts = asked.invoices.length ? [asked.invoices] : nearBills(asked);
+  for (const account of accounts) {
+    const settled = settledWith(asked, account);
+    if (settled) return settled;
   }
   return undefined;
 };
