@@ -1292,3 +1292,27 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
   }
   expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);
 });
+
+it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {
+  const start = Date.now() + 300 * 86_400_000;
+  const at = (day: number) => new Date(start + day * 86_400_000).toISOString();
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Ensaio", valorUnitario: 450 });
+  const servicos = [{ servicoId, quantidade: 1 }];
+  for (let number = 1; number <= 12; number++) {
+    vi.setSystemTime(start);
+    const { id: customerId, name: customerName } = boss.records(PersonSchema).create({ name: `Noiva ${number}` });
+    const times = { startTime: at(30), endTime: at(30) };
+    boss.records(EventSchema).create({ title: "Ensaio", scheduleId: "estudio", customerId, customerName, ...times });
+    if (number % 2) vi.setSystemTime(start + 30 * 86_400_000);
+    await sell(boss, { pessoa: { id: customerId }, produtos: [], servicos });
+  }
+  vi.setSystemTime(start + 28 * 86_400_000);
+  await tellWeek(boss);
+  vi.setSystemTime(start + 35 * 86_400_000);
+  const now = new Date().toISOString();
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+  expect(words.map(({ body }) => body).join()).not.toMatch("Agenda:");
+});

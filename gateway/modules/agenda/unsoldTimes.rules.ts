@@ -2,7 +2,7 @@
  * No stock misses an hour's work: whoever receives a client can keep what he pays for it. Where most clients buy something when they
  * come, the word of the week names those who did not.
  */
-import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
@@ -42,24 +42,37 @@ function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "
  * contract pays while it runs, for its own services or for as much as it costs.
  */
 function hasBought(context: Context, event: EventJson, visits: ReadonlySet<string>): boolean {
-  const { customerId = "", serviceId, seriesId, startTime = "" } = event;
+  const { id, createdAt = "", customerId = "", serviceId, seriesId, startTime = "" } = event;
   const price = priceOf(context, event);
   const times = [...visits].filter((visit) => visit.startsWith(`${customerId} `)).length;
   const visitDay = dayOf(startTime);
   const isVisit = (moment: string) => visits.has(visitOf(customerId, moment));
+  /** Who pays when he books, and has no other appointment until he comes, has paid for this one. */
+  const isPaidAhead = (day: string) =>
+    !seriesId &&
+    Math.abs(daysBetween(dayOf(createdAt), day)) <= NEAR &&
+    !context
+      .records(EventSchema)
+      .list({ match: { customerId } })
+      .some(
+        (other) =>
+          other.recurrenceRule || (other.id !== id && dayOf(other.startTime!) >= day && other.startTime! < startTime),
+      );
   const isFor = (order: PedidoJson) => {
-    const { createdAt = "", dataHoraFechamento = createdAt, servicos = [], valorTotalServico } = order;
+    const { createdAt: soldAt = "", dataHoraFechamento = soldAt, servicos = [], valorTotalServico } = order;
     const worth = price ? (2 * toCents(valorTotalServico)) / price : Infinity;
     const period = periodOf(order);
     if (period) {
       const isIncluded = worth >= times || servicos.some(({ servicoId }) => servicoId === serviceId);
       return isIncluded && period.start <= visitDay && visitDay <= period.end;
     }
-    const day = isVisit(createdAt) ? createdAt : dataHoraFechamento;
+    const day = isVisit(soldAt) ? soldAt : dataHoraFechamento;
     const days = Math.abs(daysBetween(dayOf(day), visitDay));
     const isForSeveral = worth >= 3;
     if (seriesId && isForSeveral && days < (price ? (worth / times) * USUAL : MONTH)) return true;
-    return 2 * toCents(valorTotalServico) >= price && days <= NEAR && (!days || isForSeveral || !isVisit(day));
+    if (2 * toCents(valorTotalServico) < price) return false;
+    if (days > NEAR) return Boolean(valorTotalServico) && isPaidAhead(dayOf(soldAt));
+    return !days || isForSeveral || !isVisit(day);
   };
   return orders(context)
     .list({ match: { ...standing, "pessoa.id": customerId } })
