@@ -13,6 +13,7 @@ import type {
   FinalizaDevolucaoResponseJson,
   ReembolsoResponseJson,
 } from "#schema/devolucao/devolucao_pb.js";
+import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -25,6 +26,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { ana, ask, closeShop, newProduct, openShop, order, rita } from "../logistics/testGoods.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
@@ -581,6 +583,22 @@ it("names whoever else has paid, before money goes back to the buyer", async () 
   });
   const refund = await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`);
   expect(refund.avisos).toEqual([expect.stringContaining("Seguradora Vale pagou a conta")]);
+});
+
+it("a sale whose money the till's count has missed may have been entered twice: that is told before somebody gets it back", async () => {
+  const id = await sell(1, 39.8, { payments: [cash(39.8)] });
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "l", quantidade: 1 }],
+  });
+  const told = async () =>
+    (await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`)).avisos ?? [];
+  expect(await told()).toEqual([]);
+  const [payment] = order(id).pagamentos!;
+  const { turnoId } = findMovement(ana, "PEDIDO", payment!.id!)!;
+  const apuracoes = [{ modalidade: "DINHEIRO", diferenca: -39.8 }];
+  ana.records(FechamentoCaixaSchema).create({ numero: 7, situacao: "ACEITO", turnoId, apuracoes });
+  expect(await told()).toEqual([expect.stringMatching(/fechamento de caixa nº 7 faltavam.*lançada duas vezes/)]);
 });
 
 it("an invoice's statement comes to what it asks for, whether goods came back before or since", async () => {

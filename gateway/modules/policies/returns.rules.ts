@@ -29,6 +29,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { agreedOf, defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { seenBy, unexplained } from "../cash/shared/counted.ts";
 import { isStanding, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
@@ -70,7 +71,7 @@ import {
   takeCustomersNote,
 } from "./returnNotes.ts";
 import { isExchanged } from "./exchange.ts";
-import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText } from "./paidBack.ts";
+import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText, type Way } from "./paidBack.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import { settleReturnDebts } from "./returnDebts.ts";
 import {
@@ -261,6 +262,15 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
     : [];
 }
 
+/** Tells of payments that the till's count has missed as well: who has entered a sale twice gets nothing back for it. */
+const neverCame = (context: Context, ways: readonly Way[]): string[] =>
+  ways.flatMap(({ back, cents, movement, tipoPagamento }) => {
+    const closing = back === cents && seenBy(context, movement?.turnoId ?? "", tipoPagamento, -back);
+    if (!closing || unexplained(closing, tipoPagamento) !== -back) return [];
+    const missing = `No fechamento de caixa nº ${closing.numero} faltavam ${formataDinheiro(fromCents(back))}`;
+    return `${missing}, o valor desta venda. Se ela foi lançada duas vezes, volte, cancele o pagamento dela no pedido, e só depois finalize a devolução.`;
+  });
+
 rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const stored = returns(context).get(devolucaoId);
   const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
@@ -277,6 +287,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     avisos: [
       ...(order && whole ? otherPayers(context, order, record) : []),
       ...(order ? spentCashback(context, order, whole + owed) : []),
+      ...neverCame(context, ways),
       ...(lacksAddress ? [lacksAddress] : []),
     ],
     faltaEndereco: Boolean(lacksAddress),
