@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
+import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -251,6 +252,27 @@ it("a letter's code that somebody has typed on an earlier day is told of, where 
   vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
   expect(await spend(shop.as("lívia"))).toEqual([expect.stringMatching(/^Lívia: R\$\s689,00 pagos com cartas/)]);
   vi.useRealTimers();
+});
+
+it("whoever uses a letter that he has just written is told of, unless somebody has agreed to that exchange", async () => {
+  const micaela = hire("Micaela", "cashier");
+  const { id } = boss.records(PersonSchema).create({ name: "Nina" });
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).first({ match: { nome: "Carta de crédito" } })!;
+  const exchange = async (origemId: string) => {
+    const origin = { origem: "DEVOLUCAO", origemId };
+    const { id: cartaCreditoId } = issueLetter(micaela, { pessoa: { id, nome: "Nina" }, valor: 689, ...origin });
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(micaela, "/pedidos", {
+      pedido: { pessoa: { id }, produtos },
+    });
+    const payments = [{ formaPagamentoId, cartaCreditoId, valorPago: 689 }];
+    await post(micaela, `/pedidos/${pedido.id}/payments`, { payments });
+    return toldOf("Micaela");
+  };
+  const agreed = { type: "vendas.devolucao.dinheiro", recordId: "agreed", scope: { valor: 689 } };
+  boss.records(ApprovalSchema).create({ ...agreed, status: "STATUS_GRANTED" });
+  expect(await exchange("agreed")).toEqual([]);
+  expect(await exchange("other")).toEqual([expect.stringMatching(/^Micaela: R\$\s689,00 pagos com cartas/)]);
 });
 
 it("a seller hears that a colleague has sold what he had offered, and the shop that customers are left without any contact", async () => {

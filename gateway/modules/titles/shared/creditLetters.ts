@@ -10,7 +10,7 @@ import { invalid } from "../../../core/errors.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
 import { defineEvent } from "../../../core/notifications.ts";
 import { newId } from "../../../core/records.ts";
-import { demandApproval } from "../../approvals/shared/approvals.ts";
+import { agreedOf, demandApproval } from "../../approvals/shared/approvals.ts";
 import { demandConsent } from "./consent.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
@@ -131,6 +131,9 @@ function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): st
   );
 }
 
+/** What somebody agrees to for a return, be it cash or a letter. */
+const REFUND = "vendas.devolucao.dinheiro";
+
 /**
  * A letter for an exchange pays for anything else after a release alone: nobody knows who had bought what came back. Afterwards all
  * of it does, so that is what is asked for.
@@ -147,7 +150,7 @@ export function demandFree(
   const valor = fromCents(whole);
   const rest = whole > amount ? `, que vale para os ${formataDinheiro(valor)} da carta` : "";
   const reason = `${about}. Pagar com ela ${formataDinheiro(fromCents(amount))} de outra coisa precisa de liberação${rest}.`;
-  demandApproval(context, { type: "vendas.devolucao.dinheiro", recordId: origemId, reason, scope: { valor } });
+  demandApproval(context, { type: REFUND, recordId: origemId, reason, scope: { valor } });
 }
 
 const ownUses = defineEvent({
@@ -199,7 +202,8 @@ export function spendLetter(
     const isExchange = !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
     const { user } = context.caller;
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.
-    const isOwn = letter.userId === user?.id && !(isExchange && (isTold || letter.soTroca));
+    const isAgreed = () => agreedOf(context, REFUND, letter.origemId ?? "") >= amount;
+    const isOwn = letter.userId === user?.id && !(isExchange && (isTold || letter.soTroca || isAgreed()));
     // So does whoever has typed it on another day. Customers come back to the same till, so this calls nobody.
     const isKnown = letter.historico?.some(
       ({ usuario, valorUtilizado, createdAt = "" }) =>
