@@ -998,6 +998,16 @@ it("what is kept of a wage isn't owed any more, also after an advance", async ()
   expect([await launched(bank, -912.2, "SIM"), isPaid(wage)]).toEqual(["done", true]);
 });
 
+it("an advance in cash pays its part of the next wage, and stays in its month", async () => {
+  const [bank, safe] = [makeBank(), makeBank()];
+  safe.books(35, -300, { tipoPagamento: "DINHEIRO", descricao: "Vale do Belmiro" });
+  const wage = owe("pag", "Belmiro Quadros", 1700, { descricao: "Salário" });
+  await bank.says([0, -1400, "PIX ENVIADO BELMIRO QUADROS"]);
+  expect(await launched(bank, -1400)).toMatch(/1.400,00 e os R\$.300,00 em dinheiro .*Vale do Belmiro.* pagam tudo/);
+  expect([await launched(bank, -1400, "SIM"), isPaid(wage), bank.balance()]).toEqual(["done", true, -1400_00]);
+  expect([safe.balance(), balanceOf(ana, safe.caixaId, startOf(ago(30)))]).toEqual([-300_00, -300_00]);
+});
+
 it("what somebody gets beside his wage, and in time, is for overtime and no interest", async () => {
   const bank = makeBank();
   const wage = owe("pag", "Jandira Ramalho", 1750);

@@ -17,7 +17,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
-import { askForWithdrawals, paidThen } from "./withdrawn.ts";
+import { askForWithdrawals, paidThen } from "./shared/withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;

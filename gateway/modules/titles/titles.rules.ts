@@ -50,7 +50,7 @@ import {
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
-import { askForWithdrawals, paidThen, withdrawAgain } from "./withdrawn.ts";
+import { askForWithdrawals, paidThen, withdrawAgain } from "./shared/withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading

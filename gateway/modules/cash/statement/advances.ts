@@ -2,6 +2,7 @@
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
+import { advanceOn, payWithAdvance } from "../../titles/shared/withdrawn.ts";
 import { amountOf, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
@@ -58,3 +59,25 @@ export const withAdvance: Recogniser = (asked) => advance(asked, true);
 
 /** Such as the deposit for a work of which the first stage is paid. */
 export const besideAdvance: Recogniser = (asked) => advance(asked, false);
+
+/** Somebody has got a part of his wage in cash, and now the rest. */
+export const besideCash: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  const rest = owedIn(invoices) - paid;
+  const bill = isIncome || rest <= 0 ? undefined : invoices.find(({ title, owed }) => title && owed > rest);
+  const taken = bill && advanceOn(context, bill.title!, rest);
+  return (
+    taken && {
+      question: `${openIn(asked, invoices)} ${asked.money()} e os ${asked.money(rest)} em dinheiro de ${onDay(taken.createdAt)} ("${taken.descricao}") pagam tudo.`,
+      about: [taken.id],
+      agree() {
+        payTogether(
+          context,
+          line,
+          invoices.map((one) => (one === bill ? { ...one, owed: one.owed - rest } : one)),
+        );
+        payWithAdvance(context, idOf(bill), taken);
+      },
+    }
+  );
+};

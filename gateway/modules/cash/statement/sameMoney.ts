@@ -1,7 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { besideAdvance, withAdvance } from "./advances.ts";
+import { besideAdvance, besideCash, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, typedAsCash, waitingForLine } from "./booked.ts";
@@ -88,6 +88,7 @@ const outgoing: Ranked = {
     withNamedAccount,
     bookedForOther,
     // Whatever else is owed.
+    besideCash,
     withAdvance,
     otherBills,
     besideAdvance,

@@ -1,13 +1,13 @@
 /** A driver is paid from the till, and the bill for it is entered days later. */
-import "../../core/zone.ts";
+import "../../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
-import { outcome } from "../../core/testCompanies.ts";
-import { isStanding } from "../cash/shared/movements.ts";
-import { makeShops } from "../cash/testShop.ts";
-import { makeTitles } from "./shared/titles.ts";
+import { outcome } from "../../../core/testCompanies.ts";
+import { isStanding } from "../../cash/shared/movements.ts";
+import { makeShops } from "../../cash/testShop.ts";
+import { makeTitles } from "./titles.ts";
 
 const { makeShop, call, close } = makeShops();
 afterAll(close);

@@ -1,0 +1,176 @@
+/** Cash that was taken out of the till or the safe for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
+import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
+import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
+import { pick } from "../../../core/pick.ts";
+import { newId } from "../../../core/records.ts";
+import { movementFacts } from "../../cash/shared/booking.ts";
+import { isStanding, postMovement, reverseMovement, staysOutside } from "../../cash/shared/movements.ts";
+import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { debtOn } from "./debt.ts";
+import { paymentOf } from "./paymentIds.ts";
+import { bookPayment, methodOf, titleLabel, type Payment } from "./titles.ts";
+
+/** Bills that a driver brings along are entered within days. */
+const DAYS = 10;
+/** Who takes a round sum to the market enters the paper note some evening soon. */
+const MARKET_DAYS = 4;
+/** An advance on a wage comes off the next one. */
+const ADVANCE_DAYS = 45;
+
+const SOURCES = ["SANGRIA", "MANUAL"] as const;
+const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+
+const paidBy = (title: ContasJson, { valor }: Payment): Cents =>
+  valor === undefined ? debtOn(title).total : toCents(valor);
+
+/** Whether cash was given to whom the bill is owed, as its words say where they name nobody of the register. */
+function isHis({ pessoaId, descricao = "" }: MovimentoCaixaJson, title: ContasJson): boolean {
+  if (pessoaId) return pessoaId === title.pessoaId;
+  const [name = ""] = fold(title.pessoaNome ?? "").split(" ");
+  return name.length > 2 && fold(descricao).split(/\W+/).includes(name);
+}
+
+/** Typed without an account of the chart, a movement has the usual one. */
+const isUnnamedIn = (context: Context) => {
+  const usual = usualPlaces(context, false).planoContaId;
+  return ({ planoContaId }: MovimentoCaixaJson) => !planoContaId || planoContaId === usual;
+};
+
+/** Cash that has left the company of late, at least so much at once, and perhaps for this bill. */
+function withdrawalsFor(context: Context, title: ContasJson, cents: Cents): MovimentoCaixaJson[] {
+  if (title.tipo !== "pag" || isForeign(title.tipoMoeda)) return [];
+  const isUnnamed = isUnnamedIn(context);
+  const isGone = (movement: MovimentoCaixaJson) =>
+    movement.source === "SANGRIA"
+      ? staysOutside(context, movement)
+      : isStanding(movement) &&
+        (isUnnamed(movement) || movement.planoContaId === title.planoContaId) &&
+        (!movement.pessoaId || movement.pessoaId === title.pessoaId);
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: [...SOURCES], tipoPagamento: "DINHEIRO" },
+      conditions: [
+        { fieldName: "createdAt", operator: "GTE", value: sinceDays(ADVANCE_DAYS) },
+        { fieldName: "valor", operator: "LTE", value: String(-fromCents(cents)) },
+      ],
+      orderBy: [{ fieldName: "code" }],
+    })
+    .filter(
+      (movement) =>
+        !isForeign(movement.tipoMoeda) &&
+        (movement.createdAt! >= sinceDays(DAYS) || isHis(movement, title)) &&
+        isGone(movement),
+    );
+}
+
+const isJust =
+  (cents: Cents) =>
+  ({ valor }: MovimentoCaixaJson): boolean =>
+    toCents(valor) === -cents;
+
+/** Just so much cash that somebody has got as an advance. */
+export const advanceOn = (context: Context, title: ContasJson, cents: Cents): MovimentoCaixaJson | undefined =>
+  withdrawalsFor(context, title, cents).findLast((movement) => isJust(cents)(movement) && isHis(movement, title));
+
+/**
+ * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
+ * bill is most of it then.
+ */
+function withdrawalFor(context: Context, title: ContasJson, payment: Payment): MovimentoCaixaJson | undefined {
+  const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
+  if (!isCash || paymentOf(title, payment.id)) return undefined;
+  const cents = paidBy(title, payment);
+  const isUnnamed = isUnnamedIn(context);
+  const taken = withdrawalsFor(context, title, cents);
+  const equal = taken.filter(isJust(cents));
+  const isLarger = (movement: MovimentoCaixaJson) =>
+    isUnnamed(movement) && movement.createdAt! >= sinceDays(MARKET_DAYS) && cents * 2 >= -toCents(movement.valor);
+  return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
+}
+
+/** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
+export function askForWithdrawals(
+  context: Context,
+  bills: readonly ContasJson[],
+  payment: Payment,
+  withdrawnBefore?: boolean,
+): void {
+  if (withdrawnBefore !== undefined) return;
+  const questions = bills.flatMap((title) => {
+    const taken = withdrawalFor(context, title, payment);
+    if (!taken) return [];
+    const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
+    return `${amount} saíram ${taken.source === "SANGRIA" ? "do caixa" : `da conta ${taken.caixaNome}`} em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
+  });
+  if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
+}
+
+/** The change, if somebody has entered that it came back. */
+const changeOf = (context: Context, { caixa, createdAt }: MovimentoCaixaJson, change: Cents) =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "MANUAL", tipoPagamento: "DINHEIRO", caixa, valor: fromCents(change) },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
+    })
+    .find(isStanding);
+
+/** So much of a withdrawal has left for something else. `back`: what has taken it back. */
+function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, back: MovimentoCaixaJson): void {
+  const id = newId();
+  postMovement(context, {
+    ...pick(taken, [...movementFacts, "descricao", "userId", "userName"]),
+    ...pick(back, ["competence", "createdAt", "turnoId", "gaveta"]),
+    account: taken.caixa,
+    amount: -amount,
+    source: taken.source as MovementSource,
+    sourceId: id,
+    key: id,
+  });
+}
+
+/** The payment of a bill by cash that had left before, then and there, in place of its withdrawal. A month that is over stays as it was. */
+function paidWith(context: Context, title: ContasJson, payment: Payment, taken: MovimentoCaixaJson): Payment {
+  const { id = "", caixa, userId, userName } = taken;
+  const isOver = dayOf(taken.createdAt!).slice(0, 7) < today().slice(0, 7);
+  const { turnoId = "", gaveta, competence, createdAt } = isOver ? { createdAt: new Date().toISOString() } : taken;
+  const reason = `Pagamento da conta nº ${title.numero}`;
+  const undone = reverseMovement(context, id, reason, turnoId, competence, createdAt);
+  const change = -toCents(taken.valor) - paidBy(title, payment);
+  const back = change ? changeOf(context, taken, change) : undefined;
+  if (back) reverseMovement(context, back.id!, "Troco do que saiu antes", "", back.competence, back.createdAt);
+  else if (change) withdraw(context, taken, change, undone);
+  return { ...payment, dataHora: undone.createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
+}
+
+/** The payment of a bill, as it was if the till or the safe had given its cash before. */
+export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
+  const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
+  return taken ? paidWith(context, title, payment, taken) : payment;
+}
+
+/** Pays a part of somebody's bill with the advance that he has got. */
+export function payWithAdvance(context: Context, titleId: string, taken: MovimentoCaixaJson): void {
+  const title = context.records(ContasSchema).get(titleId);
+  const payment = { id: newId(), situacao: "EFETIVADO", tipoPagamento: "DINHEIRO", valor: -taken.valor! } as const;
+  bookPayment(context, titleId, paidWith(context, title, payment, taken));
+}
+
+/** Whoever cancels such a payment has not got its cash back: it has left the till all the same, for something else. */
+export function withdrawAgain(context: Context, { movimentoCaixaId = "", dataHora }: PagamentoJson): void {
+  const movements = context.records(MovimentoCaixaSchema);
+  const { valor } = movements.find(movimentoCaixaId) ?? {};
+  const back = movements
+    .list({ match: { source: [...SOURCES], createdAt: dataHora } })
+    .find((one) => one.reversesId && Number(one.valor) > 0);
+  if (back) withdraw(context, movements.get(back.reversesId!), -toCents(valor), back);
+}
