@@ -685,6 +685,19 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   expect(told!.data!.words).toEqual(['"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"']);
 });
 
+it("so does a released price that its customer has declined, and somebody pays", async () => {
+  const yago = hire("Yago");
+  const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 480 }];
+  for (const answer of [{}, { respostaCliente: "RESPOSTA_CLIENTE_RECUSADO" } as const]) {
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "orc", produtos } });
+    const respostaClienteInfo = { respondidoEm: new Date(Date.now() + 1000).toISOString() };
+    const quotes = boss.records(PedidoSchema);
+    quotes.update(pedido.id!, { ...quotes.get(pedido.id!), ...answer, respostaClienteInfo });
+    await post(yago, `/pedidos/${pedido.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  }
+  expect(toldOf("Yago")).toEqual([expect.stringMatching(/^Yago: R\$\s209,00 em devoluções, descontos/)]);
+});
+
 it("what is paid without money stands in the word of the day", async () => {
   const olga = hire("Olga", "cashier");
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };

@@ -11,9 +11,9 @@ import {
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { DISCOUNT_RIGHT, PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
@@ -44,7 +44,7 @@ import { withReceipt } from "./shared/receipt.ts";
 import { letOff } from "./offPrices.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
-import { handedOverAt, isOver } from "./shared/stages.ts";
+import { handedOverAt, isOver, lastIn } from "./shared/stages.ts";
 
 /** Goods that a count had found before their sale was cancelled are not in stock twice. */
 function cancelBesideCounts(context: Context, order: PedidoJson, reason: string, countedBefore?: boolean): PedidoJson {
@@ -118,6 +118,22 @@ function isPromised({ validade, createdAt = "", respostaCliente, respostaCliente
   return (Boolean(agreedAt) || !validade || isAhead(validade)) && Date.now() - Date.parse(agreedAt ?? createdAt) < KEPT;
 }
 
+/** Whether somebody who may agree to any price has agreed to those of a quote, or typed them himself. */
+function isAgreed({ store, orgId, users }: Context, { liberacao, limites }: PedidoJson): boolean {
+  const user = limites?.userId ? users.find(limites.userId) : undefined;
+  return Boolean(liberacao?.userId || (user && new Context(store, { user, orgId }).can(DISCOUNT_RIGHT)));
+}
+
+/** Whether the customer wanted nothing of what was agreed to for him, whoever has put that down. */
+function isDeclined(context: Context, quote: PedidoJson): boolean {
+  const { respostaCliente, respostaClienteInfo, liberacao } = quote;
+  const declined = [
+    respostaCliente === "RESPOSTA_CLIENTE_RECUSADO" ? respostaClienteInfo?.respondidoEm : undefined,
+    lastIn(context, quote, "RECUSADO"),
+  ];
+  return declined.some((moment = "") => moment > (liberacao?.liberadoEm ?? ""));
+}
+
 /** Nobody has to release a price that was within the limits when it was promised, though the list's has risen since. */
 const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson): PedidoJson =>
   changeOrder(
@@ -131,12 +147,13 @@ const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson):
   );
 
 /**
- * Customers come a day late, and get what they were promised. But most offers are taken up by nobody, and their prices could be used for
+ * Customers come a day late or change their minds, and get what they were promised. But most offers are taken up by nobody, and their prices could be used for
  * others: whoever may agree to them reads it.
  */
 function tellLate(context: Context, quote: PedidoJson, order: PedidoJson): void {
+  const since = isPromised(quote) ? "que o cliente recusou" : `de ${dayText(dayOf(quote.createdAt!))}`;
   tellTakenBack(context, {
-    what: `${documentLabel(order)} de ${order.pessoa?.nome || "ninguém"}: preço antigo do ${documentLabel(quote)}, de ${dayText(dayOf(quote.createdAt!))}`,
+    what: `${documentLabel(order)} de ${order.pessoa?.nome || "ninguém"}: preço antigo do ${documentLabel(quote)}, ${since}`,
     amount: letOff({ ...order, liberacao: undefined }),
     actionUrl: documentPath(order),
     isUsual: true,
@@ -186,7 +203,8 @@ rule(
       const offered = isPromised(quote)
         ? agreedIn(context, quote, made)
         : changeSale(context, made.id!, (order) => orderedNow(order), undefined, null);
-      if (quote.liberacao?.userId && !isPromised(quote)) tellLate(context, quote, offered);
+      const isOpen = isPromised(quote) && !isDeclined(context, quote);
+      if (isAgreed(context, quote) && !isOpen) tellLate(context, quote, offered);
       const created = withFiles(context, quote, offered);
       changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });
       return created;

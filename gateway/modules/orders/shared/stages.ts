@@ -133,11 +133,19 @@ export function movedOn(context: Context, order: PedidoJson, code: string): Pedi
   return target > etapas.findIndex(isHere) ? inStage(context, order, { id: etapas[target].id }) : order;
 }
 
+const entered = ({ events = [] }: PedidoJson, { id }: StageJson): string | undefined =>
+  events.findLast(({ details }) => details?.includes(`"etapa":"${id}"`))?.createdAt;
+
+/** When a document has last come into a stage, wherever it is by now. */
+export const lastIn = (context: Context, order: PedidoJson, code: string): string | undefined =>
+  pipelines(context)
+    .flatMap(({ etapas = [] }) => etapas.flatMap((stage) => (stage.code === code && entered(order, stage)) || []))
+    .toSorted()
+    .at(-1);
+
 /** The stages of the document's pipeline, as shown to its customer. */
-export function publicStages(
-  context: Context,
-  { acompanhamento, events = [], createdAt }: PedidoJson,
-): EtapaPublicaJson[] {
+export function publicStages(context: Context, order: PedidoJson): EtapaPublicaJson[] {
+  const { acompanhamento, createdAt } = order;
   const { etapas = [] } =
     pipelines(context).find((pipeline) => pipeline.etapas?.some(({ id }) => id === acompanhamento?.id)) ?? {};
   const current = etapas.find(({ id }) => id === acompanhamento?.id);
@@ -145,8 +153,6 @@ export function publicStages(
   const other = current?.code === "RECUSADO" ? "APROVADO" : "RECUSADO";
   const shown = etapas.filter((stage) => stage === current || (stage.active && stage.code !== other));
   const place = shown.findIndex(({ id }) => id === acompanhamento?.id);
-  const entered = (stage: StageJson) =>
-    events.findLast(({ details }) => details?.includes(`"etapa":"${stage.id}"`))?.createdAt;
   return shown.map((stage, index) => ({
     name: stage.name,
     color: stage.color,
@@ -158,6 +164,6 @@ export function publicStages(
         ? undefined
         : index === place
           ? acompanhamento?.enteredAt
-          : (entered(stage) ?? (index === 0 ? createdAt : undefined)),
+          : (entered(order, stage) ?? (index === 0 ? createdAt : undefined)),
   }));
 }
