@@ -28,6 +28,11 @@ describe("reading a message", () => {
     expect(readMessage(PedidoSchema, order)).toEqual({ id: "1", produtos: [{ nome: "Café" }] });
   });
 
+  it("keeps names in one line, and notes in theirs", () => {
+    const sent = { obs: "Portão 2\nLigar antes", pessoa: { nome: "João\n1 UN Moedor\u2028" } };
+    expect(readMessage(PedidoSchema, sent)).toEqual({ ...sent, pessoa: { nome: "João 1 UN Moedor" } });
+  });
+
   it("takes dates as texts and as the objects that some services hold", () => {
     const seen = (lastAccess: unknown) => readMessage(UserSchema, { devices: [{ lastAccess }] }).devices;
     expect(seen("2024-05-31T00:00:00-03:00")).toMatchObject([{ lastAccess: "2024-05-31T03:00:00.000Z" }]);

@@ -1,6 +1,6 @@
 /** Checks JSON against the schema, fills in defaults, and removes secrets. */
 import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { lean, sealed, secret } from "#schema/api/options_pb.js";
+import { lean, limits, sealed, secret } from "#schema/api/options_pb.js";
 import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
 import { optionOf } from "./options.ts";
@@ -132,11 +132,27 @@ const isLong = (type: ScalarType) =>
 const isUnsigned = (type: ScalarType) =>
   [ScalarType.UINT32, ScalarType.FIXED32, ScalarType.UINT64, ScalarType.FIXED64].includes(type);
 
+const BREAKS = /[\p{Cc}\p{Zl}\p{Zp}]/u;
+/** Longest text of one line. */
+const ONE_LINE = 200;
+
+/** Names and the like have no line breaks: on papers and in notices, what follows one looks like another item or sentence. */
+const inItsLines = (field: DescField, text: string): string => {
+  const { maxLength } = optionOf(field, limits);
+  return maxLength && maxLength <= ONE_LINE && BREAKS.test(text)
+    ? text
+        .split(BREAKS)
+        .map((part) => part.trim())
+        .filter(Boolean)
+        .join(" ")
+    : text;
+};
+
 function readScalar(field: DescField, json: unknown, path: string): Json {
   const type = field.scalar!;
   if (type === ScalarType.STRING || type === ScalarType.BYTES) {
     if (typeof json !== "string") throw wrong(field, path, "um texto");
-    return json;
+    return inItsLines(field, json);
   }
   if (type === ScalarType.BOOL) {
     if (typeof json !== "boolean") throw wrong(field, path, "verdadeiro ou falso");

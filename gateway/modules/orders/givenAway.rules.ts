@@ -79,7 +79,7 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
 
 /** Who wrote the notes need not be who receives the money. Those of services are no news of the document. */
 function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefined {
-  const own = ({ obs, customerPurchase }: PedidoJson) => notesOf({ obs, customerPurchase });
+  const own = (one: PedidoJson) => notesOf({ ...one, servicos: [] });
   const written = orders(context)
     .versions(order.id!)
     .findLast(({ data }) => own(data as PedidoJson) === own(order));

@@ -218,10 +218,14 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
   });
 }
 
-export const notesOf = ({ obs, customerPurchase = {}, servicos = [] }: PedidoJson): string => {
+export const notesOf = (order: PedidoJson): string => {
+  const { obs, previsaoEntregaDescricao, customerPurchase = {}, delivery = {}, servicos = [] } = order;
   const { commitmentNumber, contractNumber, orderNumber } = customerPurchase;
+  // The store's own orders have the company's address there.
+  const place = isFromStore(order) ? "" : delivery.pickupLocationName;
+  const ofDelivery = [previsaoEntregaDescricao, delivery.deliveryInstructions, place];
   const ofServices = servicos.flatMap((line) => [line.obs, line.observacao]);
-  return [obs, commitmentNumber, contractNumber, orderNumber, ...ofServices].filter(Boolean).join("; ");
+  return [obs, commitmentNumber, contractNumber, orderNumber, ...ofDelivery, ...ofServices].filter(Boolean).join("; ");
 };
 
 /**

@@ -49,7 +49,7 @@ it("prints once what a phone sends, on the machine that can, and tells the phone
     };
   };
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
-    pedido: { produtos: [{ produtoId: "picanha", quantidade: 2 }], consumptionControl: { displayName: "Mesa 5" } },
+    pedido: { produtos: [{ produtoId: "picanha", quantidade: 2 }], consumptionControl: { number: 5 } },
   });
   const { jobs = [] } = await shop.call<EnviarProducaoResponseJson>(ana, "POST", `/pedidos/${pedido.id}/producao`, {});
   const job = { ...jobs[0], impressora: { id: "cozinha", host: "10.0.0.1" } };

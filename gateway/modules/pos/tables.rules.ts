@@ -87,9 +87,19 @@ function tellReleased(context: Context, order: PedidoJson, before?: PedidoJson):
   });
 }
 
+/** A table is called by its number, whatever a page sends: this heads the tickets of the kitchen. */
+function withUnitName(context: Context, order: PedidoJson): PedidoJson {
+  const { number, type, ...control } = order.consumptionControl ?? {};
+  const displayName = number ? unitName(type || settings(context)?.type, number) : "";
+  return (control.displayName ?? "") === displayName
+    ? order
+    : { ...order, consumptionControl: { ...order.consumptionControl, displayName } };
+}
+
 joinSales("tables", {
   // Refuses a second open order for a table, even if two waiters open it in the same second.
-  complete: (context, order, before) => {
+  complete: (context, sent, before) => {
+    const order = withUnitName(context, sent);
     const control = order.consumptionControl;
     tellReleased(context, order, before);
     if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
