@@ -147,8 +147,8 @@ const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson):
   );
 
 /**
- * Customers come a day late or change their minds, and get what they were promised. But most offers are taken up by nobody, and their prices could be used for
- * others: whoever may agree to them reads it.
+ * Customers come a day late or change their minds, and get what they were promised. But most offers are taken up by nobody, and their
+ * prices could be used for others: whoever may agree to them reads it.
  */
 function tellLate(context: Context, quote: PedidoJson, order: PedidoJson): void {
   const since = isPromised(quote) ? "que o cliente recusou" : `de ${dayText(dayOf(quote.createdAt!))}`;
