@@ -95,7 +95,7 @@ export function warrantySummary(
 }
 
 /** The items that the customer has kept. A quote has sold none, also once it has become a sale. */
-function keptItems({ tipo, produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
+export function keptItems({ tipo, produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
   if (documentType(tipo).isOffer) return [];
   const items = [
     ...produtos.map((line) => ({ line, total: line.valorTotal })),
