@@ -220,6 +220,36 @@ export const buyIce = step<{ by: Colleague; amount: number; hasBill: boolean }>(
   },
 });
 
+/** Ana takes a round sum out of the safe to the wholesale market, enters what comes back, and then the paper note of what she has bought. */
+export const fillVan = step<{ sum: number; spent: number }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    const sum =
+      1000 * choice.number(1, choice.one([Math.floor(town.paper.lies("safe") / 1000)].filter((most) => most > 0)));
+    return { sum, spent: choice.number(sum / 2, sum) };
+  },
+  says: ({ sum, spent }) =>
+    `Ana takes ${reais(sum)} out of the safe to the wholesale market, spends ${reais(spent)}, and enters the paper note in the evening.`,
+  take: async ({ sum, spent }, town) => {
+    const type = (operacao: string, cents: number) =>
+      town.call("Ana", "POST", "/movimento-caixa", {
+        movimentoCaixa: { caixa: "safe", descricao: "Atacado", valor: cents / 100, operacao },
+      });
+    await type("d", sum);
+    if (sum > spent) await type("c", sum - spent);
+    const valor = spent / 100;
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", {
+      contas: { tipo: "pag", descricao: "Verduras do atacado", valor, vencimento: new Date().toISOString() },
+    });
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      ...{ id: contas.id, tipo: "pag", pagamento: { formaPagamentoId: "cash", caixaId: "safe", valor } },
+      withdrawnBefore: true,
+    });
+    town.paper.pay("safe", "greengrocer", spent, "Ana");
+  },
+});
+
 export const transfer = step<{ from: "safe" | "bank"; to: "safe" | "bank"; amount: number }>({
   weight: 2,
   draw: (choice, town) => {
