@@ -959,6 +959,18 @@ it("a credit card that was typed as a debit card comes a month later, with the o
   ]);
 });
 
+it("who pays the same by Pix each day has paid those days on which it came", async () => {
+  const bank = makeBank();
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Zuleica Marimbondo" });
+  const paid = [6, 5, 4, 3, 2].map((days) =>
+    bank.books(days, 19.37, { pessoaId, pessoaNome: "Zuleica Marimbondo", tipoPagamento: "PIX", descricao: "Almoço" }),
+  );
+  const came = [6, 4, 3, 2];
+  await bank.says(...came.map((days) => [days, 19.37, "PIX RECEBIDO ZULEICA MARIMBONDO"] as [number, number, string]));
+  const matched = (await bank.lines("CONCILIADO")).map(({ movimentoCaixaId }) => movimentoCaixaId);
+  expect(paid.map(({ id }) => matched.includes(id))).toEqual([true, false, true, true, true]);
+});
+
 it("a card sale that was typed as cash comes with the others of its day, and pays none that was sold later", async () => {
   const [bank, till] = [makeBank(), makeBank()];
   const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(19)) };

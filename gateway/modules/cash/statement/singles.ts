@@ -73,9 +73,10 @@ export function mayPay(
   );
 }
 
-function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
+/** Above 1 where all speaks for it: among the equal payments of a regular customer, that of the line's day comes first. */
+function likelihoodOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
-  if (kind === "movement" && line.before === id) return 1;
+  if (kind === "movement" && line.before === id) return 2;
   const apart = Math.abs(line.day - day);
   // Customers share first names with others: "João Silva" is not João Pereira. Suppliers are known by one word.
   const isNamed = isNamedIn(line.text, person) && (line.amount < 0 || !isOtherIn(line.text, person));
@@ -93,15 +94,25 @@ function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   );
 }
 
+interface Candidate {
+  proposal: SugestaoJson;
+  likelihood: number;
+}
+
+const ranked = (line: OpenLine, fitting: readonly Counterpart[]): Candidate[] =>
+  fitting
+    .map((counterpart) => {
+      const likelihood = likelihoodOf(line, counterpart);
+      return {
+        proposal: { ...counterpart.proposal, lancamentoId: line.id, confianca: Math.min(1, likelihood) },
+        likelihood,
+      };
+    })
+    .sort((a, b) => b.likelihood - a.likelihood);
+
 /** These counterparts of the line's amount, the likeliest first. */
 export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): SugestaoJson[] =>
-  fitting
-    .map((counterpart) => ({
-      ...counterpart.proposal,
-      lancamentoId: line.id,
-      confianca: Math.min(1, confidenceOf(line, counterpart)),
-    }))
-    .sort((a, b) => b.confianca - a.confianca);
+  ranked(line, fitting).map(({ proposal }) => proposal);
 
 /** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
@@ -133,20 +144,21 @@ export function propose(
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
     const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
-    const found = candidatesFor(line, likely);
+    const found = ranked(line, likely);
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
-    return found
-      .slice(0, 50)
-      .map((proposal) =>
+    return found.slice(0, 50).map(({ proposal, likelihood }) => ({
+      likelihood,
+      proposal:
         proposal.contaId && others > 0
           ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
           : proposal,
-      );
+    }));
   });
   const taken = new Set<string>();
   return pairs
-    .sort((a, b) => b.confianca! - a.confianca!)
+    .sort((a, b) => b.likelihood - a.likelihood)
+    .map(({ proposal }) => proposal)
     .filter(({ lancamentoId, movimentoCaixaId, contaId }) => {
       const keys = [lancamentoId!, (movimentoCaixaId || contaId)!];
       if (keys.some((key) => taken.has(key))) return false;
