@@ -519,11 +519,10 @@ it("a new customer buys on credit once somebody who may give it agrees, and pays
   const later = { parcelas: [{ vencimento: "2099-12-31T12:00:00Z" }] };
   for (const late of [later, { numeroParcelas: 300 }]) expect(await buy(late)).toMatch("tarde demais");
   expect(await buy({ numeroParcelas: 12 })).toBe("done");
-  // Nor by the due date of a contract, which this is not.
-  const asContract = { ...sold, contract: { dueDate: "2099-12-31T12:00:00Z" } };
-  expect((await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: asContract })).pedido.contract).toBe(
-    undefined,
-  );
+  // Nor by the due date of a contract, which this is not. Nor has anybody left a machine with it.
+  const asContract = { ...sold, contract: { dueDate: "2099-12-31T12:00:00Z" }, os: { modelo: "Italiana" } };
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: asContract });
+  expect([pedido.contract, pedido.os]).toEqual([undefined, undefined]);
 });
 
 it("nobody is asked again about the credit of a customer who has paid as much before", async () => {

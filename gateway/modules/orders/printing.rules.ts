@@ -254,10 +254,13 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
   // The parts of a repair are in the machine, whenever that is fetched.
   const isUsed = order.tipo === "os" && purpose === "fetching";
   const isGone = isLate && !before && !dataHoraEntrega && (isUsed || !isAwaited(context, asClosed(context, order)));
+  const { nome, telefone, cpfCnpj } = order.pessoa ?? {};
+  const isAnybodys = isLate && !isGone && !dataHoraEntrega && !(nome || telefone || cpfCnpj);
   const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
   return [
     isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,
     isGone && `Venda de ${when(dataHoraFechamento)}, sem entrega combinada na hora`,
+    isAnybodys && "Cliente sem nome: peça o comprovante",
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
     returnedText(context, order),
   ]

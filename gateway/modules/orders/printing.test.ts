@@ -141,7 +141,9 @@ it("the first paper for goods that were paid long ago, and that nobody was to fe
     produtos: [{ id: "a", nome: "Telha" }],
   };
   const previsaoEntrega = new Date().toISOString();
-  expect(copyText(ana, { ...sold, id: "later", previsaoEntrega }, "fetching")).toBe("");
+  const later = { ...sold, id: "later", previsaoEntrega };
+  expect(copyText(ana, { ...later, pessoa: { nome: "Marta" } }, "fetching")).toBe("");
+  expect(copyText(ana, { ...later, id: "anybody" }, "fetching")).toBe("Cliente sem nome: peça o comprovante");
   const repair = { ...sold, id: "repair", tipo: "os", os: { numeroSerie: "X-1001" } };
   expect(copyText(ana, repair, "fetching")).toMatch("sem entrega combinada");
   expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada na hora$/);

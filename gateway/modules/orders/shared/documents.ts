@@ -78,7 +78,8 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
     sent,
     parts,
   );
-  const own = withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
+  const tipo = stored.tipo || sent.tipo;
+  const own = withOwnNotes(sameRental(sameCycle(sameMachine(next, stored, tipo), stored, tipo), stored, sent), stored);
   // Only deliveries write the delivery history.
   const statusHistory = stored.delivery?.statusHistory;
   return {
@@ -112,6 +113,10 @@ function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson 
   const [keep] = stepsOf("terms", { tipo });
   return next.contract ? { ...next, contract: keep?.(next, stored) } : next;
 }
+
+/** Only service orders, and quotes of them, are about what a customer has left here. Others have it from those that they were merged from. */
+const sameMachine = (next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson =>
+  ["os", "orc"].includes(tipo) ? next : { ...next, os: stored.os };
 
 /** Keeps the rental if the page sends none, such as that of an order. */
 function sameRental(next: PedidoJson, stored: PedidoJson, sent: PedidoJson): PedidoJson {
