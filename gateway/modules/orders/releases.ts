@@ -28,7 +28,6 @@ import {
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
-import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -42,6 +41,7 @@ import {
   type RecordFacts,
   type Word,
 } from "../approvals/shared/approvals.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { sellersOf } from "../people/shared/sellers.ts";
 import { withCustomersPrices } from "./shared/lines.ts";
 import {
@@ -63,6 +63,7 @@ import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
 import { machineName } from "./shared/machines.ts";
 import { partsOf } from "./shared/separate.ts";
+import { SALE } from "./shared/saleTitles.ts";
 import { firstStage } from "./shared/stages.ts";
 
 const CANCELLATION = "vendas.pedido.cancelamento";
@@ -277,20 +278,25 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
   );
   const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
   demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
-  // Without a release nobody knows whether the customer got his cash back, or whether the slip of his card pays another sale. What
+  if (salesSettings(context).estornoPagamentoExigeLiberacao) return;
+  // Without a release nobody knows whether the customer got his money back, or whether the slip of his card pays another sale. What
   // was paid online surely goes back, but who has his goods may have kept them.
+  const isEnded = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
   const isUnproven = (payment: PedidoPagamentoJson) =>
-    isCash(payment) ||
-    (order.situacao === "CANCELADO" &&
-      (!payment.pagamentoOnlineId || Boolean(before.dataHoraEntrega)) &&
-      ["PIX", ...cardTypes].includes(payment.tipoPagamento ?? ""));
-  if (!salesSettings(context).estornoPagamentoExigeLiberacao)
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}: pagamento cancelado`,
-      amount: refunds.filter(isUnproven).reduce((sum, payment) => sum + keptCents(before, payment), 0),
-      actionUrl: documentPath(order),
-      isUsual: true,
-    });
+    isCash(payment) || (isEnded && (!payment.pagamentoOnlineId || Boolean(before.dataHoraEntrega)));
+  // Nor was a payment proven that was cancelled before its sale. Of cash somebody has read at once.
+  const wasReceived = (payment: PedidoPagamentoJson) =>
+    payment.situacao === "CANCELADO" && !isCash(payment) && findMovement(context, SALE, payment.id!);
+  const earlier = isEnded ? (before.pagamentos ?? []).filter(wasReceived) : [];
+  const amount = [...refunds, ...earlier]
+    .filter(isUnproven)
+    .reduce((sum, payment) => sum + keptCents(before, payment), 0);
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: pagamento cancelado`,
+    amount: Math.min(amount, toCents(before.valorTotal)),
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
 }
 
 /** As `demandRefund`, for money that is not booked in the sale yet, such as a paid charge under review. */

@@ -11,7 +11,7 @@ import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts"
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
-import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -520,16 +520,18 @@ defineApproval({
   },
 });
 
-/** Cancels a payment. Without a release nobody knows whether a customer got his cash back. */
+/** Cancels a payment. Without a release nobody knows whether a customer got his money back. */
 function takeBack(context: Context, title: ContasJson, paymentId: string, reason: string, more = {}): ContasJson {
   demandRefund(context, title, paymentId);
   const payment = paymentOf(title, paymentId) ?? {};
   const { valor, tipoPagamento, situacao = "" } = payment;
-  const isTold = title.tipo === "rec" && situacao !== "CANCELADO" && givesChange(tipoPagamento);
+  const isCash = givesChange(tipoPagamento);
+  const isTyped = situacao === "LANCADO" && paymentTypeFacts(tipoPagamento).bringsMoney;
+  const isTold = title.tipo === "rec" && situacao !== "CANCELADO" && (isCash || isTyped);
   return context.transaction(() => {
     if (isTold && !salesSettings(context).estornoPagamentoExigeLiberacao)
       tellTakenBack(context, {
-        what: `Conta nº ${title.numero}${title.pessoaNome ? ` de ${title.pessoaNome}` : ""}: pagamento em dinheiro cancelado`,
+        what: `Conta nº ${title.numero}${title.pessoaNome ? ` de ${title.pessoaNome}` : ""}: pagamento ${isCash ? "em dinheiro " : ""}cancelado`,
         amount: toCents(valor),
         actionUrl: `/contas-receber?id=${title.id}`,
         isUsual: true,
