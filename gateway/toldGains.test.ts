@@ -471,17 +471,21 @@ it("an item under the name of a dearer one, or with more raw material than it co
 
 it("a dish with another meat at the same price is no sale for less", async () => {
   const products = boss.records(ProdutoSchema);
-  const [chicken, beef] = [16, 340].map((precoCusto) => products.create({ nome: "Carne", un: "KG", precoCusto }).id!);
+  const [chicken, beef, shrimps] = [16, 60, 340].map(
+    (precoCusto) => products.create({ nome: "Carne", un: "KG", precoCusto }).id!,
+  );
   const parts = (id: string, quantidade = 0.2) => [{ id: "1", itemId: id, produtoId: id, quantidade }];
   const dish = { nome: "Marmita", un: "UN", valorUnitario: 90, situacao: "ATIVO", composto: true } as const;
   const { id: produtoId } = products.create({ ...dish, composicao: parts(chicken!) });
   const cook = hire("Dalva");
-  const serve = (quantidade?: number) =>
-    sell(cook, { produtos: [{ produtoId, quantidade: 1, composicao: parts(beef!, quantidade) }] });
-  await serve();
+  const serve = (meat = "", quantidade?: number) =>
+    sell(cook, { produtos: [{ produtoId, quantidade: 1, composicao: parts(meat, quantidade) }] });
+  await serve(beef);
   expect(toldOf("Dalva")).toEqual([]);
-  await serve(0.25);
-  expect(toldOf("Dalva")).toEqual([expect.stringMatching(/^Dalva: R\$\s81,80 em devoluções/)]);
+  await serve(beef, 0.25);
+  expect(toldOf("Dalva")).toEqual([expect.stringMatching(/^Dalva: R\$\s11,80 em devoluções/)]);
+  await serve(shrimps);
+  expect(toldOf("Dalva")).toEqual([expect.stringMatching(/^Dalva: R\$\s76,60 em devoluções/)]);
 });
 
 it("a commission that changes hands by an exchange, or by the hand of a colleague, is told as if its new owner had taken it", async () => {
@@ -696,6 +700,18 @@ it("so does a released price that its customer has declined, and somebody pays",
     await post(yago, `/pedidos/${pedido.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
   }
   expect(toldOf("Yago")).toEqual([expect.stringMatching(/^Yago: R\$\s209,00 em devoluções, descontos/)]);
+});
+
+it("so does what somebody has typed as paid by a transfer, and taken back with its sale or before", async () => {
+  const xico = hire("Xico", "cashier");
+  const transfer = { nome: "Transferência", tipoPagamento: "TRANSFERENCIA BANCARIA", disponivelVenda: true };
+  const { id: method } = boss.records(PaymentMethodSchema).create(transfer);
+  const [whole, apart] = [await sell(xico, {}, method), await sell(xico, {}, method)];
+  const { id: payment } = boss.records(PedidoSchema).get(apart).pagamentos![0]!;
+  await post(xico, `/pedidos/${apart}/payments/${payment}/cancel`, { reason: "Engano" });
+  expect(toldOf("Xico")).toEqual([]);
+  for (const id of [whole, apart]) await post(xico, `/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  expect(toldOf("Xico")).toEqual([expect.stringMatching(/^Xico: R\$\s1\.378,00 em devoluções, descontos/)]);
 });
 
 it("what is paid without money stands in the word of the day", async () => {
@@ -1266,6 +1282,9 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     await sell(shop.as(by), by === "gina" ? { descontoValor: 68.9 } : {}, pix);
   for (let sale = 0; sale < 5; sale++) {
     const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: { produtos } });
+    // What is only planned to be paid has brought nothing.
+    const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
+    if (sale) await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { skipFinancialPostings: true, payments });
     await post(shop.as("gina"), `/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
   }
   // And who weighs less than others do.

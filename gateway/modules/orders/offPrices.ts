@@ -340,6 +340,9 @@ const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): nu
     return sum + cost * Number(quantidade ?? 0);
   }, 0);
 
+/** So much of a dish's price another ingredient may cost more. */
+const SWAPPED_PERCENT = 30;
+
 /** What was put into a kit, and has no price at which it would have raised that of the kit. */
 function unpricedParts(context: Context, line: SoldLine): Cents {
   const [now, usual] = [line.composicao, usualParts(context, line)].map((parts) => new Map(goodsIn(parts)));
@@ -350,10 +353,14 @@ function unpricedParts(context: Context, line: SoldLine): Cents {
     if (!product || (price && more > 0)) return [];
     return { more, worth: price || costOfPiece(product), isIngredient: !price && isMeasured(product) };
   });
-  // A dish costs the same with beef in place of as much chicken.
-  const added = changes.reduce((sum, { more, isIngredient }) => sum + (isIngredient ? more : 0), 0);
-  const counted = round(added, 6) > 0 ? changes : changes.filter(({ isIngredient }) => !isIngredient);
-  return counted.reduce((sum, { more, worth }) => sum + toCents(worth * more * Number(line.quantidade ?? 0)), 0);
+  const worthOf = (some: typeof changes): Cents =>
+    some.reduce((sum, { more, worth }) => sum + toCents(worth * more * Number(line.quantidade ?? 0)), 0);
+  const [ingredients, others] = [true, false].map((is) => changes.filter(({ isIngredient }) => isIngredient === is));
+  // A dish costs the same with beef in place of as much chicken, though not with shrimps.
+  const added = ingredients!.reduce((sum, { more }) => sum + more, 0);
+  const dearer = worthOf(ingredients!);
+  const isSwap = round(added, 6) <= 0 && dearer <= percentOf(toCents(line.valorTotal), SWAPPED_PERCENT);
+  return worthOf(others!) + (isSwap ? 0 : dearer);
 }
 
 /** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */

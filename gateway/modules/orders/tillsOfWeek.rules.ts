@@ -13,12 +13,14 @@ import { joinWeek } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
 import { isRepair } from "./openSales.rules.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
+import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
 import { Weights } from "./weights.ts";
 
@@ -132,7 +134,9 @@ function addCancelled(context: Context, habits: Habits, from: string, until: str
     conditions: between("createdAt", from, until),
   });
   for (const sale of cancelled) {
-    if (sale.pagamentos?.length || (sale.totalVisto?.contado && !isRepair(sale))) continue;
+    // What was only planned has brought nothing.
+    const wasPaid = sale.pagamentos?.some(({ id = "" }) => findMovement(context, SALE, id));
+    if (wasPaid || (sale.totalVisto?.contado && !isRepair(sale))) continue;
     const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
     const habit = isRepair(sale) ? "repairs" : "cancelled";
     habits.add(habit, sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
