@@ -290,6 +290,15 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   expect([await launched(bank, 366.6, "SIM"), children.map(isPaid)]).toEqual(["done", [true, true]]);
 });
 
+it("what was entered for a relative is found, though others have sent as much some days before", async () => {
+  const bank = makeBank();
+  owe("rec", "Yara Furtado", 345);
+  bank.books(0, 345, { tipoPagamento: "PIX", pessoaNome: "Raul Furtado" });
+  await bank.says([2, 345, "PIX RECEBIDO NILO BRAGA"], [0, 345, "PIX RECEBIDO YARA FURTADO"]);
+  const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao?.includes("YARA"));
+  expect(await bank.launches(line?.id)).toMatch(/345,00 já estão em .+Raul Furtado/);
+});
+
 it("a sale is received where its money came, whichever account its payment method names", async () => {
   const bank = makeBank();
   const order = sell(makeBank(), "Querubim Lopes", 912.7);

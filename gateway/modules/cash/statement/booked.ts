@@ -2,6 +2,7 @@
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -202,13 +203,25 @@ export const typedAsCash: Recogniser = (asked) => {
   return undefined;
 };
 
-/** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */
+/**
+ * Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. Where statements are read
+ * once a month, many have one amount: those of the line's day are looked at first.
+ */
 export const bookedForOther: Recogniser = (asked) => {
   const { context, line } = asked;
-  const { caixaId, valor } = line;
-  const [booked, ...others] = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS));
-  const isAlone = !others.length && lines(context).count({ match: { caixaId, valor, situacao: "PENDENTE" } }) < 2;
-  return booked && isAlone ? standsFor(asked, booked, booked.pessoaNome) : undefined;
+  const { caixaId, valor, data = "" } = line;
+  const booked = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS));
+  const open = lines(context).list({
+    match: { caixaId, valor, situacao: "PENDENTE" },
+    conditions: around([data], TWIN_DAYS, TWIN_DAYS, "data"),
+  });
+  const isThen = (moment = "") => dayOf(moment) === dayOf(data);
+  for (const isNear of [isThen, () => true]) {
+    const [own, ...others] = booked.filter(({ createdAt }) => isNear(createdAt));
+    const isAlone = !others.length && open.filter((one) => isNear(one.data)).length < 2;
+    if (own && isAlone) return standsFor(asked, own, own.pessoaNome);
+  }
+  return undefined;
 };
 
 const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney => ({
