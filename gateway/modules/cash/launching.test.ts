@@ -936,6 +936,8 @@ it("a debit card that was typed as a credit card comes with the others of its da
   const sell = soldByCard("CARTAO DEBITO", "CARTAO CREDITO");
   const right = [195.8, 374.5].map((valor) => sell(valor, valor / 0.9861, "CARTAO DEBITO", 39));
   const wrong = sell(183.16, 189.8, "CARTAO CREDITO", 10);
+  // With this one a higher fee would explain the payout, too.
+  sell(198.4, 201.2, "CARTAO DEBITO", 38);
   const later = [52.88, 120.43].map((valor) => sell(valor, valor / 0.965, "CARTAO CREDITO", 10));
   await bank.says([39, 757.46, "PIRANEMA CARD VENDAS DEBITO"], [10, 173.31, "PIRANEMA CARD VENDAS CREDITO"]);
   expect(await launched(bank, 173.31)).toMatch(/173,31 em aberto em 2 contas/);
@@ -959,7 +961,7 @@ it("a credit card that was typed as a debit card comes a month later, with the o
   await bank.says([39, 570.3, "PIRANEMA CARD VENDAS DEBITO"], [10, 356.47, "PIRANEMA CARD VENDAS CREDITO"]);
   expect(await launched(bank, 570.3)).toMatch(/570,30 em aberto em 2 contas/);
   expect([await launched(bank, 570.3, "SIM"), ...right.map(isPaid)]).toEqual(["done", true, true]);
-  expect(await launched(bank, 356.47)).toMatch(/360,47 em aberto em 3 contas/);
+  expect(await launched(bank, 356.47)).toMatch(/173,31 em aberto em 2 contas.*183,16 parecem ser/);
   expect([await launched(bank, 356.47, "SIM"), isPaid(wrong), ...later.map(isPaid)]).toEqual([
     "done",
     true,

@@ -18,7 +18,7 @@ import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
-import { isLessFee, salesBeside } from "./payouts.ts";
+import { isLessFee, PAYOUT_DAYS, salesBeside } from "./payouts.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
@@ -162,9 +162,6 @@ export const waitingForLine: Recogniser = (asked) => {
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
 };
-
-/** Credit cards are paid out after a month and a weekend. */
-const PAYOUT_DAYS = 40;
 
 /** Money of cards that a till's count has found beyond what was entered: those sales were typed as cash. */
 const countedAsCards = (context: Context, { data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] => {

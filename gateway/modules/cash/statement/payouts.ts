@@ -10,7 +10,7 @@ import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
@@ -21,7 +21,7 @@ import { closings } from "../shared/drawer.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, usuallyFor, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, openIn, paysPart, type Recogniser } from "./asked.ts";
+import { type Asked, listed, openIn, paysPart, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { openBeside } from "./groupsAround.ts";
@@ -46,13 +46,13 @@ function hasPaidCards(context: Context, line: ExtratoLancamentoJson): boolean {
 const isFromOperator = (context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean =>
   namesOperator(line.descricao ?? "", namesIn(open)) || (!SENT.test(wordsOf(line)) && hasPaidCards(context, line));
 
-/** Which sales the bank's words name: "VISA CREDITO" has those by credit card, and "CREDITO VISA" is any money that came. */
+/** Which sales the bank's words name: "VISA CREDITO" and "VENDAS CREDITO" have those by credit card, and "CREDITO VISA" is any money that came. */
 function kindIn(line: ExtratoLancamentoJson): string | undefined {
   const [, ...after] = wordsOf(line).split(CARDS);
   const has = (word: RegExp) => after.some((text) => word.test(text));
   if (has(/\bpix\b/)) return "PIX";
   if (/\bdeb(ito)?\b/.test(wordsOf(line))) return "CARTAO DEBITO";
-  return has(/\bcred(ito)?\b/) ? "CARTAO CREDITO" : undefined;
+  return has(/\bcred(ito)?\b/) || /\bvendas cred(ito)?\b/.test(wordsOf(line)) ? "CARTAO CREDITO" : undefined;
 }
 
 const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
@@ -423,42 +423,67 @@ export const ofCards: Recogniser = (asked) => {
   };
 };
 
-/**
- * The sales that a card company owes, and one of the same day that was typed as another company's, since many shops have a machine of each, or as
- * another kind of card, which the till's count has found.
- */
+/** The line pays these sales, and the rest of it one that was typed otherwise. */
+function besideTyped(asked: Asked, sales: readonly Invoice[], other: Invoice, typed: string): SameMoney {
+  const { context, line, paid } = asked;
+  const left = paid - owedIn(sales);
+  const what = `${other.label}: ${other.title!.descricao}, lançada como ${typed}`;
+  return {
+    question: sales.length
+      ? `${openIn(asked, sales)} Os outros ${asked.money(left)} parecem ser da ${what}.`
+      : `${asked.money(left)} parecem ser da ${what}.`,
+    about: [...sales, other].map(idOf),
+    agree: () => pay(asked, [...sales, ...lessKept(context, line, [other], Math.max(0, other.owed - left))]),
+  };
+}
+
+/** Credit cards are paid out after a month and a weekend. */
+export const PAYOUT_DAYS = 40;
+
+/** A payout of debit cards with that of a sale which was typed as a credit card, or the other way round: the till's count has it. */
+export const typedAsOtherKind: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const kind = kindIn(line);
+  if (!isIncome || !kind) return undefined;
+  const counts = closings(context)
+    .list({ conditions: around([line.data!], PAYOUT_DAYS, 0, "dataHoraFinal") })
+    .filter((closing) => unexplained(closing, kind) > 0);
+  if (!counts.length) return undefined;
+  const days = counts.map(({ dataHoraFinal }) => dataHoraFinal!);
+  const sold = openByCards(context, line, AT_ANY_TIME, around(days, 1, 0));
+  for (const sales of salesBeside(asked)) {
+    const left = paid - owedIn(sales);
+    const isOther = ({ title }: Invoice) =>
+      title!.tipoPagamento !== kind && isLessFee(soldFor(title!), left) && isCountedAs(context, title!, kind);
+    const other = sold.find((one) => !sales.includes(one) && isOther(one));
+    if (other) return besideTyped(asked, sales, other, paymentTypeText(other.title!.tipoPagamento));
+  }
+  return undefined;
+};
+
+/** The sales that a card company owes, and one of the same day that was typed as another company's: many shops have a machine of each. */
 export const ofOtherMachine: Recogniser = (asked) => {
   const { context, line, isIncome, paid } = asked;
   const open = isIncome ? openByCards(context, line, ABOUT_NOW) : [];
-  const kind = kindIn(line);
-  const isTheirs = ({ name, title }: Invoice) =>
-    isNamedIn(line.descricao, name) && (!kind || title!.tipoPagamento === kind);
+  const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
   const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
   // Delivery apps pay once a week, whatever day the register expects.
   const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
-  const moments = rows.flatMap(({ sales }) => sales.map(({ title }) => title!.createdAt!));
-  // What was typed otherwise is due on another day.
-  const soldThen = moments.length ? openByCards(context, line, AT_ANY_TIME, around(moments, 1)) : [];
+  // What was sold lately may be due in a month if it was typed as that of a company which pays so late.
+  const lately = rows.length ? openByCards(context, line, AT_ANY_TIME, around([line.data!], 2 * MOST_DAYS, 1)) : [];
   return rows
     .toSorted((one, other) => one.apart - other.apart)
     .flatMap(({ sales }) => {
       const left = paid - owedIn(sales);
       const ownFee = Math.ceil((100 * feeIn(sales)) / addCents(sales.map(({ title }) => soldFor(title!))));
-      const other = soldThen.find(
+      const other = [...open, ...lately].find(
         (one) =>
           !isTheirs(one) &&
           sales.some((own) => soldOn(own) === soldOn(one)) &&
-          (!isNamedIn(line.descricao, one.name) || isCountedAs(context, one.title!, kind)) &&
           // The fee may be that of either company.
           isLessFee(soldFor(one.title!), left, Math.max(MOST_KEPT, ownFee)),
       );
-      if (!other) return [];
-      const what = `${other.label}: ${other.title!.descricao}, lançada como de ${other.name}`;
-      return {
-        question: `${openIn(asked, sales)} Os outros ${asked.money(left)} parecem ser da ${what}.`,
-        about: [...sales, other].map(idOf),
-        agree: () => pay(asked, [...sales, ...lessKept(context, line, [other], Math.max(0, other.owed - left))]),
-      };
+      return other ? besideTyped(asked, sales, other, `de ${other.name}`) : [];
     })
     .slice(0, 1);
 };

@@ -9,7 +9,7 @@ import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
-import { ofCards, ofOtherMachine, typedAsCard } from "./payouts.ts";
+import { ofCards, ofOtherMachine, typedAsCard, typedAsOtherKind } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -41,6 +41,7 @@ const incoming: Ranked = {
     waitingForLine,
     ofBoletos,
     typedAsCash,
+    typedAsOtherKind,
     ofCards,
     ofPix,
     ofOtherMachine,
