@@ -982,7 +982,7 @@ it("who pays the same by Pix each day has paid those days on which it came", asy
   expect(paid.map(({ id }) => matched.includes(id))).toEqual([true, false, true, true, true]);
 });
 
-it("a card sale that was typed as cash comes with the others of its day, and pays none that was sold later", async () => {
+it("card sales that were typed as cash come with the others of their day, and pay none that was sold later", async () => {
   const [bank, till] = [makeBank(), makeBank()];
   const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(19)) };
   const sale = owe("rec", "Ondina Card", 49.25, sold);
@@ -994,9 +994,14 @@ it("a card sale that was typed as cash comes with the others of its day, and pay
     tipoPagamento: sold.tipoPagamento,
     descricao: "Outra forma de pagamento",
   } as const;
-  till.books(20, 25, counted);
+  till.books(20, 15, counted);
+  // This count was accepted days later.
+  const closing = ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(20)) });
+  till.books(17, 10, { ...counted, sourceId: closing.id });
   await bank.says([19, 73.87, "ONDINA CARD"]);
-  expect(await launched(bank, 73.87)).toMatch(/: R\$.25,00 já estão em .* 49,25 em aberto .* 0,38 ficam como taxa/);
+  expect(await launched(bank, 73.87)).toMatch(
+    /: R\$.15,00 já estão em .* R\$.10,00 já estão em .* 49,25 em aberto .* 0,38 ficam como taxa/,
+  );
   expect(await launched(bank, 73.87, "SIM")).toBe("done");
   expect([isPaid(sale), isPaid(later), bank.balance(), till.balance()]).toEqual([true, false, 73_87, 0]);
 });

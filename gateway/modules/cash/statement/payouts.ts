@@ -193,7 +193,7 @@ const isExplained = (one: Payout, most: number): boolean => {
 };
 
 /** None of them, one, or all. */
-const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
+export const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
 
 /** Whether card companies would have kept next to nothing: they have rather paid a sale more, such as one whose card was entered days later. */
 const isAlmostFree = ({ sales, refunds, kept }: Payout): boolean => !refunds.length && -2 * kept > feeIn(sales);
