@@ -970,6 +970,21 @@ it("a credit card that was typed as a debit card comes a month later, with the o
   ]);
 });
 
+it("a stranger's money may be for a customer who owes that amount twice, and sends it once himself", async () => {
+  const bank = makeBank();
+  const first = owe("rec", "Iracema Quixaba", 21.37, { vencimento: startOf(ago(3)) });
+  const { pessoaId } = titles(ana).get(first);
+  const second = owe("rec", "Iracema Quixaba", 21.37, { vencimento: startOf(ago(2)), pessoaId });
+  await bank.says([2, 21.37, "PIX RECEBIDO WXYZ COMERCIO"], [1, 21.37, "PIX RECEBIDO IRACEMA QUIXABA"]);
+  for (const { id, descricao } of (await bank.lines("PENDENTE")).toReversed())
+    expect([descricao, await bank.launches(id), await bank.launches(id, "SIM")]).toEqual([
+      descricao,
+      expect.stringMatching(/21,37 estão em aberto/),
+      "done",
+    ]);
+  expect([first, second].map(isPaid)).toEqual([true, true]);
+});
+
 it("who pays the same by Pix each day has paid those days on which it came", async () => {
   const bank = makeBank();
   const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Zuleica Marimbondo" });

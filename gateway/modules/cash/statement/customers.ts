@@ -44,13 +44,16 @@ function relativesOf({ context, sender }: Asked): string[] {
   return relatives.length > MOST_RELATIVES ? [] : relatives;
 }
 
-/** Whether another line that waits brings the customer's own money, of this amount too: then he has not sent this one. */
-function paysHimself({ context, line: { id, caixaId, valor } }: Asked): (account: Account) => boolean {
+/** Whether other lines that wait bring the customer's own money, one for each time that he owes this amount: then he has not sent this one. */
+function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (account: Account) => boolean {
   const others = lines(context)
     .list({ match: { caixaId, valor, situacao: "PENDENTE" } })
     .filter((other) => other.id !== id);
-  return ([first]) =>
-    others.some(({ descricao = "" }) => isNamedIn(descricao, first!.name) && !isOtherIn(descricao, first!.name ?? ""));
+  return (account) => {
+    const { name = "" } = account[0]!;
+    const own = others.filter(({ descricao = "" }) => isNamedIn(descricao, name) && !isOtherIn(descricao, name));
+    return own.length >= Math.max(1, account.filter(({ owed }) => owed === paid).length);
+  };
 }
 
 /** Whose debts the money may pay. */
