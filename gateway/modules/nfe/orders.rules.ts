@@ -10,6 +10,7 @@ import { debtNews, serviceDebtNews } from "../../../src/modules/nfe/shared/debtN
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { notesOn, serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -29,6 +30,7 @@ import { isIncoming, keepNote, labelOf, mayChange, notes } from "./shared/notes.
 import { tellOrders } from "./shared/orders.ts";
 import { orderOrigin, ordersOf } from "./shared/noteSales.ts";
 import { demandNoReturn } from "./shared/returns.ts";
+import { isServiceProduct } from "./shared/services.ts";
 import { returnStock } from "./shared/stock.ts";
 
 rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
@@ -121,6 +123,17 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
 });
 
 joinSales("notes", {
+  /** By these, lists find sales that lack a note. */
+  complete(context, order) {
+    const sold = order.produtos?.filter((line) => !isLent(line) && Number(line.quantidade) > 0) ?? [];
+    const services = sold.filter((line) => isServiceProduct(context, line));
+    if (!services.length && !order.temProdutoServico) return order;
+    return {
+      ...order,
+      temProdutoServico: services.length > 0,
+      semMercadoria: services.length > 0 && services.length === sold.length,
+    };
+  },
   /** Simulates cancelling the sale's notes; one that the user must not cancel prevents cancelling the sale. */
   rehearse: (context, order, reason) => {
     const own = notesOn(order).filter(

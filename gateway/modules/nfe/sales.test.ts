@@ -455,6 +455,7 @@ it("a monthly customer's note that was denied is told, and not asked for again e
     .records(ProdutoSchema)
     .create({ nome: "Hospedagem", valorUnitario: 10, situacao: "ATIVO", servicoNfse });
   const night = await sale([{ produtoId, quantidade: 1 }]);
+  expect(night).toMatchObject({ temProdutoServico: true, semMercadoria: true });
   const closed = { situacao: "FECHADO", notaDoConvenioId, dataHoraFechamento: `${yesterday}T12:00:00Z` };
   orders(ana).update(night.id!, { ...orders(ana).get(night.id!), ...closed });
   await closeAgreements(ana);

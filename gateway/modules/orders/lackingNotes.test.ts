@@ -22,6 +22,9 @@ it("a sale of goods and services lacks a note until it has both", async () => {
     "both, goods noted": { ...goods, ...services, ...nfce },
     "both, services noted": { ...goods, ...services, ...nfse },
     "both, noted": { ...goods, ...services, ...nfce, ...nfse },
+    "service sold as a product": { ...goods, temProdutoServico: true, semMercadoria: true },
+    "service sold as a product, noted": { ...goods, temProdutoServico: true, semMercadoria: true, ...nfse },
+    "service as a product beside goods, goods noted": { ...goods, temProdutoServico: true, ...nfce },
     nothing: {},
   };
   for (const [id, sale] of Object.entries(sales))
@@ -31,7 +34,15 @@ it("a sale of goods and services lacks a note until it has both", async () => {
     const { pedidoList } = await companies.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { filter });
     return pedidoList.map(({ id }) => id!).sort();
   };
-  const lacking = ["both, goods noted", "both, services noted", "goods", "goods, cancelled note", "services"];
+  const lacking = [
+    "both, goods noted",
+    "both, services noted",
+    "goods",
+    "goods, cancelled note",
+    "service as a product beside goods, goods noted",
+    "service sold as a product",
+    "services",
+  ];
   expect(await found("true")).toEqual(lacking);
   expect(await found("false")).toEqual(
     Object.keys(sales)

@@ -14,6 +14,11 @@ const [hasGoods, hasServices] = ["valorTotalProduto", "valorTotalServico"].map((
   ...isSold,
 }));
 const [nfce, nfe] = ["nfceSituacao", "nfeSituacao"].map((fieldName) => ({ fieldName, ...isNoted }));
+/** Products may be services, too. */
+const [hasServiceProducts, hasNoGoods] = ["temProdutoServico", "semMercadoria"].map((fieldName) => ({
+  fieldName,
+  value: "true",
+}));
 const nfse = { fieldName: "nfseSituacao", operator: "IN", value: "PROCESSANDO,AUTORIZADA" } as const;
 const not = <T extends FilterConditionJson>(condition: T): T => ({ ...condition, not: true });
 
@@ -24,9 +29,17 @@ const eitherOf = (...conditions: FilterConditionJson[]): FilterConditionJson[] =
 const lacking = [
   eitherOf(hasGoods!, hasServices!),
   eitherOf(hasGoods!, not(nfse)),
-  ...[nfce!, nfe!].flatMap((note) => [eitherOf(not(note), hasServices!), eitherOf(not(note), not(nfse))]),
+  eitherOf(not(hasNoGoods!), not(nfse)),
+  ...[nfce!, nfe!].flatMap((note) => [
+    eitherOf(not(note), hasServices!, hasServiceProducts!),
+    eitherOf(not(note), not(nfse)),
+  ]),
 ].flat();
-const complete = [eitherOf(not(hasGoods!), nfce!, nfe!), eitherOf(not(hasServices!), nfse)].flat();
+const complete = [
+  eitherOf(not(hasGoods!), hasNoGoods!, nfce!, nfe!),
+  eitherOf(not(hasServices!), nfse),
+  eitherOf(not(hasServiceProducts!), nfse),
+].flat();
 
 export const orderMeaning = (condition: FilterConditionJson): FilterConditionJson[] =>
   condition.fieldName === LACKS_NOTE ? (condition.value === "false" ? complete : lacking) : [condition];
