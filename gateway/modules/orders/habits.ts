@@ -39,7 +39,7 @@ const habits = {
   // Customers hear by phone what a repair costs, and have it done in part or not at all.
   repairs: {
     what: "Ordens de serviço canceladas ou diminuídas antes do pagamento",
-    of: "das ordens de serviço",
+    of: "do que orçou",
     percent: 40,
   },
   // The same bill may have served two groups of guests.
@@ -82,7 +82,7 @@ const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
   );
 
 /** So much more than colleagues is no accident, if it is so many times what chance would do. */
-const [FAR_MORE, BY_CHANCE] = [3, 1.6];
+const [FAR_MORE, BY_CHANCE] = [3, 1.7];
 const WORTH_A_LINE = 50_00;
 const FEW = 5;
 

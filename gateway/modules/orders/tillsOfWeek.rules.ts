@@ -138,8 +138,9 @@ function addCancelled(context: Context, habits: Habits, from: string, until: str
     const wasPaid = sale.pagamentos?.some(({ id = "" }) => findMovement(context, SALE, id));
     if (wasPaid || (sale.totalVisto?.contado && !isRepair(sale))) continue;
     const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
-    const habit = isRepair(sale) ? "repairs" : "cancelled";
-    habits.add(habit, sale.cancelamentoUsuarioNome ?? "", toCents(sale.valorTotal) + left);
+    const declined = toCents(sale.valorTotal) + left;
+    if (isRepair(sale)) habits.add("repairs", sale.cancelamentoUsuarioNome ?? "", declined, declined);
+    else habits.add("cancelled", sale.cancelamentoUsuarioNome ?? "", declined);
   }
 }
 
@@ -205,7 +206,7 @@ joinWeek({
         habits.add(leftOf(sale), one, 0, total);
         if (!isRepair(sale)) habits.add("cancelled", one, 0, total);
       }
-      for (const [id, cents] of goneFrom(sale)) habits.add(leftOf(sale), nameOf(id), cents);
+      for (const [id, cents] of goneFrom(sale)) habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
