@@ -31,6 +31,7 @@ import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { Habits } from "./modules/orders/habits.ts";
+import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
 import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
@@ -1329,6 +1330,16 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   forbid();
+});
+
+it("what leaves a sale counts for who has taken it out, though the next customer's goods take its place", () => {
+  const produtos = [
+    { id: "1", produtoId: "oil", quantidade: 3, valorUnitario: 95 },
+    { id: "2", produtoId: "wine", quantidade: 2, valorUnitario: 100 },
+  ];
+  const rest = { produtos: [produtos[0]!] };
+  expect(takenOut(rest, { produtos }, "eva")).toEqual({ eva: 200 });
+  expect(takenOut({ produtos }, rest, "eva")).toEqual({});
 });
 
 it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {

@@ -24,7 +24,7 @@ import { listedAt } from "./printing.rules.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
-import { askedBy, emptiedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
+import { askedBy, mostSeen, reductionsBy, takenOut } from "./shared/seenTotals.ts";
 import { tellInWeek, tellTakenBack } from "./shared/takenBack.ts";
 
 const worthOf = (lines: readonly Line[]): Cents =>
@@ -124,7 +124,7 @@ joinSales("givenAway", {
     const less = isSame
       ? known
       : { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
-    const saiu = emptiedBy({ ...order, totalVisto: less }, before, user);
+    const saiu = takenOut({ ...order, totalVisto: less }, before, user);
     const totalVisto = { ...less, saiu };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");

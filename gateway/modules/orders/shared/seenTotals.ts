@@ -58,33 +58,33 @@ export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: stri
   );
 }
 
-/** What each item comes to: another one in the same line is somebody else's, too. */
-function worthByItem({ produtos = [], servicos = [] }: PedidoJson): Map<string, Cents> {
-  const worth = new Map<string, Cents>();
-  const add = (item = "", price = 0, quantity = 0) =>
-    worth.set(item, (worth.get(item) ?? 0) + lineTotal(price, quantity));
-  for (const { variationProductId, produtoId, nome, valorUnitario, quantidade } of produtos)
-    add(variationProductId || produtoId || nome, valorUnitario, quantidade);
-  for (const { servicoId, servicoNome, valorUnitario, quantidade } of servicos)
-    add(servicoId || servicoNome, valorUnitario, quantidade);
-  return worth;
+interface Taken {
+  quantity: number;
+  price: number;
 }
 
-/**
- * What each user has taken off until less was left than had gone, with this change by one of them: the next customer's goods make up for
- * nothing.
- */
-export function emptiedBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
-  const { saiu = {}, reducoes = {} } = order.totalVisto ?? {};
-  const now = worthByItem(order);
-  let [gone, kept] = [0, 0];
-  for (const [item, worth] of worthByItem(before)) {
-    const left = Math.min(worth, now.get(item) ?? 0);
-    kept += left;
-    gone += worth - left;
-  }
-  const isEmptied = gone > 0 && Math.max(gone, toCents(sum(Object.values(reducoes)))) > kept;
-  return isEmptied ? { ...saiu, [userId]: sum([saiu[userId], fromCents(gone)]) } : saiu;
+/** How much there is of each item: another one in the same line is somebody else's, too. */
+function itemsOf({ produtos = [], servicos = [] }: PedidoJson): Map<string, Taken> {
+  const items = new Map<string, Taken>();
+  const add = (item = "", price = 0, quantity = 0) =>
+    items.set(item, { price, quantity: Number(quantity) + (items.get(item)?.quantity ?? 0) });
+  for (const { variationProductId, produtoId, nome, valorUnitario, quantidade } of produtos)
+    add(variationProductId || produtoId || nome, Number(valorUnitario), Number(quantidade));
+  for (const { servicoId, servicoNome, valorUnitario, quantidade } of servicos)
+    add(servicoId || servicoNome, Number(valorUnitario), Number(quantidade));
+  return items;
+}
+
+/** What each user has taken out, with this change by one of them: the next customer's goods make up for nothing. */
+export function takenOut(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
+  const { saiu = {} } = order.totalVisto ?? {};
+  const now = itemsOf(order);
+  const gone = [...itemsOf(before)].reduce(
+    (all, [item, { quantity, price }]) =>
+      all + lineTotal(price, Math.max(0, quantity - (now.get(item)?.quantity ?? 0))),
+    0,
+  );
+  return gone > 0 ? { ...saiu, [userId]: sum([saiu[userId], fromCents(gone)]) } : saiu;
 }
 
 /** What each user has taken off a sale before it was paid, also where the next customer's goods have come into it. */
