@@ -28,6 +28,8 @@ interface News {
   says: string;
   /** Whom its line names. */
   names: string;
+  /** What else a question about it tells. */
+  about?: RegExp;
   /** How much it is, as its sender knows it; nothing if he has nothing to pay. */
   amount: (town: Town) => Promise<number>;
   /** What it means on paper. */
@@ -38,6 +40,10 @@ const sum = (titles: readonly { divida?: number }[]) => titles.reduce((all, { di
 const FEE = 1290;
 const SALES = "VENDAS CARTAO";
 const everybody = [...Object.keys(customers), ...Object.keys(staff), "Fábrica"];
+
+/** The days on which something was sold by card. */
+const cardSales = ({ paper }: Town) =>
+  new Set(paper.money.filter(({ to }) => to === "acquirer").map(({ at }) => dayOf(new Date(at))));
 
 const kinds: ((choice: Choice, town: Town) => News)[] = [
   (choice, town) => {
@@ -93,6 +99,90 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
       note: (_, amount) => town.paper.pay("acquirer", "bank", amount, UNSAID),
     };
   },
+  (choice, town) => {
+    const sale = choice.one(
+      openSales(town).filter((one) => {
+        const owed = town.paper.owes(one.customer, one);
+        // Who owes more pays what was due first.
+        return one.customer !== "stranger" && owed > 2000 && owed === town.paper.owes(one.customer);
+      }),
+    );
+    const half = Math.floor(town.paper.owes(sale.customer, sale) / 2);
+    return {
+      says: `${sale.customer} sends a half of ${saleText(town, sale)}`,
+      names: sale.customer,
+      amount: () => Promise.resolve(half),
+      note: () => town.paper.pay(sale.customer, "bank", half, UNSAID, sale),
+    };
+  },
+  (choice, town) => {
+    const name = choice.one(
+      (Object.keys(customers) as Customer[]).filter(
+        (one) => openSales(town).filter(({ customer }) => customer === one).length > 1,
+      ),
+    );
+    const open = openSales(town).filter(({ customer }) => customer === name);
+    return {
+      says: `${name} sends the money for all open sales at once`,
+      names: name,
+      async amount() {
+        let all = 0;
+        for (const sale of open) all += cents((await readSale(town, sale)).divida);
+        return all;
+      },
+      note() {
+        for (const sale of open) {
+          town.paper.pay(name, "bank", town.paper.owes(name, sale), UNSAID, sale);
+          town.settled.add(sale);
+          closeSale(town, sale);
+        }
+      },
+    };
+  },
+  (choice, town) => {
+    const name = choice.one(["Bruna", "Lia"] as const);
+    return {
+      says: `${name} gets her wage of 50.00, which Ana has entered, with her commissions`,
+      names: name,
+      async amount() {
+        const bill = { tipo: "pag", descricao: `Salário ${name}`, valor: 50, vencimento: new Date().toISOString() };
+        const { id: pessoaId } = staff[name];
+        await town.call("Ana", "POST", "/contas", { contas: { ...bill, pessoaId, pessoaNome: name } });
+        return -sum(await openTitles(town, { tipo: "pag", pessoaId }));
+      },
+      note(_, amount) {
+        town.paper.pay("bank", "bank's own", 5000, UNSAID);
+        town.paper.pay("bank", name, -amount - 5000, UNSAID);
+      },
+    };
+  },
+  (choice, town) => {
+    const taken = choice.one([2317, 2703]);
+    return {
+      says: `the bank takes ${reais(taken)} for energy, for which Ana has entered R$ 25.00`,
+      names: "DEB AUT ENERGIA",
+      about: /Energia/,
+      async amount() {
+        const bill = { tipo: "pag", descricao: "Energia", valor: 25, vencimento: new Date().toISOString() };
+        await town.call("Ana", "POST", "/contas", { contas: bill });
+        return -taken;
+      },
+      note: () => town.paper.pay("bank", "bank's own", taken, UNSAID),
+    };
+  },
+  (choice, town) => {
+    const days = [...cardSales(town)].toSorted();
+    const day = choice.one(days);
+    return {
+      says: `the acquirer pays the sales of ${day}`,
+      names: SALES,
+      async amount() {
+        const titles = (await openTitles(town, { tipo: "rec" })).filter((title) => !isHisOwn(title));
+        return sum(titles.filter(({ createdAt }) => dayOf(createdAt!) === day));
+      },
+      note: (_, amount) => town.paper.pay("acquirer", "bank", amount, UNSAID),
+    };
+  },
   () => ({
     says: "the bank takes its fee",
     names: "TARIFA PACOTE",
@@ -102,10 +192,10 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
 ];
 
 /** Whether a text tells of nobody else than whom the line names. Nobody has entered the bank's own fee. */
-const isAbout = ({ names }: News, text: string): boolean =>
-  everybody.includes(names)
-    ? text.includes(names) && !everybody.some((name) => name !== names && text.includes(name))
-    : names === SALES && !everybody.some((name) => text.includes(name));
+function isAbout({ names, about }: News, text: string): boolean {
+  const others = everybody.filter((name) => name !== names && text.includes(name));
+  return !others.length && (about?.test(text) ?? (names === SALES || text.includes(names)));
+}
 
 /** Ana agrees to the first question that tells of the right people, and says no to all others. */
 async function answer(town: Town, { id, descricao }: ExtratoLancamentoJson, news: News): Promise<void> {
@@ -137,7 +227,7 @@ export const readWeek = step<{ all: News[] }>({
         throw error;
       }
     });
-    const all = [...new Map(drawn.flatMap((one) => (one ? [[one.says, one]] : []))).values()];
+    const all = [...new Map(drawn.flatMap((one) => (one ? [[one.names, one]] : []))).values()];
     choice.one(all);
     return { all };
   },
