@@ -215,7 +215,17 @@ async function answer(town: Town, { id, descricao }: ExtratoLancamentoJson, news
     }
 }
 
-export const readWeek = step<{ all: News[] }>({
+/** Who pays for a friend or relative now and then. Ana hears whom it was for. */
+const FRIEND = "CARLOS MENDES";
+
+/** What the bank writes. */
+const textOf = (town: Town, { names }: News, isFriends: boolean): string => {
+  const isCustomer = names in customers;
+  const who = `${isCustomer && isFriends ? FRIEND : names.toUpperCase()} ${town.paper.money.length}`;
+  return everybody.includes(names) ? `PIX ${who}` : who;
+};
+
+export const readWeek = step<{ all: News[]; isFriends: boolean }>({
   hasHappened: true,
   weight: 6,
   draw(choice, town) {
@@ -229,16 +239,17 @@ export const readWeek = step<{ all: News[] }>({
     });
     const all = [...new Map(drawn.flatMap((one) => (one ? [[one.names, one]] : []))).values()];
     choice.one(all);
-    return { all };
+    return { all, isFriends: choice.number(0, 2) === 2 };
   },
-  says: ({ all }) => `Nobody enters it, but ${all.map(({ says }) => says).join(", ")}. Ana reads the bank's file.`,
-  async take({ all }, town) {
+  says: ({ all, isFriends }) =>
+    `Nobody enters it, but ${all.map(({ says }) => says).join(", ")}${isFriends ? " (customers by a friend)" : ""}. Ana reads the bank's file.`,
+  async take({ all, isFriends }, town) {
     const day = dayOf(new Date());
     const told: { news: News; text: string; cents: number }[] = [];
     for (const news of all) {
       const amount = await news.amount(town);
-      const text = `${news.names.toUpperCase()} ${town.paper.money.length}`;
-      if (amount) told.push({ news, text: everybody.includes(news.names) ? `PIX ${text}` : text, cents: amount });
+      const friends = told.some(({ text }) => text.includes(FRIEND));
+      if (amount) told.push({ news, text: textOf(town, news, isFriends && !friends), cents: amount });
     }
     if (!told.length) throw new NotNow();
     await importLines(town, [...statement(town), ...told.map(({ text, cents }) => ({ day, text, cents }))]);

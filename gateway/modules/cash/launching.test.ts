@@ -1210,6 +1210,10 @@ it("the deposit of whom the bank doesn't name is asked about, and a stranger's m
   const debt = owe("rec", "Otília Quintão", 1213.4, { vencimento: startOf(ago(-30)) });
   await bank.says([0, 3703, "PIX RECEBIDO"], [0, 1213.4, "PIX RECEBIDO JR REFORMAS LTDA"]);
   expect(await launched(bank, 3703)).toMatch(/7\.406,00 faltam em .*Quirino Tavora.*3\.703,00 pagam uma parte/);
+  // Of most prices people round the half.
+  sell(bank, "Quirina Boaventura", 9427.9);
+  await bank.says([0, 4714, "PIX RECEBIDO ZELIA CARNEIRO"]);
+  expect(await launched(bank, 4714)).toMatch(/Quirina Boaventura/);
   expect(await launched(bank, 1213.4)).toMatch(/\(Otília Quintão\)/);
   expect([await launched(bank, 3703, "SIM"), await launched(bank, 1213.4, "SIM")]).toEqual(["done", "done"]);
   expect([orders(ana).get(order).divida, isPaid(debt)]).toEqual([3703, true]);

@@ -192,12 +192,14 @@ function aPart(asked: Asked, account: Account, isLikely = isPart): SameMoney | u
   );
 }
 
-/** Just a half, as is usual for deposits. */
-const aHalf = (asked: Asked, account: Account) => aPart(asked, account, (paid, owed) => paid * 2 === owed);
+/** Whether it is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
+const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
+
+const aHalf = (asked: Asked, account: Account) => aPart(asked, account, isHalf);
 
 /** Just a half of all that is open. */
 const halfOfAll = (asked: Asked, account: Account) =>
-  asked.paid * 2 === owedIn(account) ? about(asked, account) : undefined;
+  isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined;
 
 const amounts = { exactly, nearly, about, aPart, aHalf, halfOfAll };
 
