@@ -2,6 +2,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import { Context } from "../core/context.ts";
 import { readSource } from "../modules/reports/shared/sources.ts";
+import { TAXES } from "./paper.ts";
 import { cents, isClosed, keptLines, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { ORG, productIds, products, staff, type Sale, type Town } from "./town.ts";
@@ -78,9 +79,12 @@ export const moneyInReport = sentence(
   "The report on payments tells how sales were paid, less what went back",
   async (town, compare) => {
     const context = new Context(town.store, { user: new Context(town.store).users.get(staff.Ana.id), orgId: ORG });
-    // What was put on credit is paid later, and stands in no report on sales.
+    // What was put on credit, and what a note adds, is paid later, and stands in no report on sales.
     const isPaidAtOnce = (sale: Sale) =>
-      !town.cancelled.has(sale) && !town.signed.some((slip) => slip.sale === sale) && !town.onAccount.has(sale);
+      !town.cancelled.has(sale) &&
+      !town.signed.some((slip) => slip.sale === sale) &&
+      !town.onAccount.has(sale) &&
+      !town.paper.promises.some(({ deal, why }) => deal === sale && why === TAXES);
     const own = town.sales.filter(isPaidAtOnce);
     if (!own.length) return;
     const rows = (await readSource(context, "vendasPagamentos", { ids: own.map(({ id }) => id) })) as {
