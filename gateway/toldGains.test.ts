@@ -1356,6 +1356,12 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
     habits.add("left", "Ivo", 0, 100_00);
   }
   expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);
+  // Nor does somebody hide what he does by typing a few thousand too much.
+  const others = new Habits();
+  for (const part of [...Array.from({ length: 9 }, () => 379_60), 206_700_00, 206_700_00])
+    others.add("cancelled", "Ana", part, 400_00);
+  others.add("cancelled", "Ivo", 0, 4_000_00);
+  expect(others.lines(boss)).toEqual([expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/)]);
 });
 
 it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {

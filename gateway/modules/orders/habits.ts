@@ -56,7 +56,8 @@ interface Share {
   part: Cents;
   /** The dearest of it in a week: once is no habit. */
   most?: Cents;
-  /** Of each time: how far the part may be off by chance. */
+  /** The part, and its squares, with nothing in it that is far dearer than the others: by so much it may be off by chance. */
+  even?: Cents;
   squares?: number;
   whole: Cents;
   times: number;
@@ -69,15 +70,28 @@ type Week = Record<string, Share[]>;
 const sumOf = (all: readonly number[]): number => all.reduce((sum, one) => sum + one, 0);
 const maxOf = (all: readonly number[]): number => all.reduce((most, one) => Math.max(most, one), 0);
 
-const totalOf = (all: readonly Share[], member: "part" | "whole" | "times" | "squares"): number =>
+const totalOf = (all: readonly Share[], member: "part" | "even" | "whole" | "times" | "squares"): number =>
   sumOf(all.map((one) => one[member] ?? 0));
+
+/** Somebody types 300 in place of 3, and that hides nothing else. */
+const DEARER = 3;
+function evened(all: readonly Share[]): Share[] {
+  return [...Map.groupBy(all, ({ name }) => name).values()].flatMap((own) => {
+    const parts = own.flatMap(({ part }) => part || []).toSorted((a, b) => a - b);
+    const most = DEARER * (parts[Math.floor(parts.length / 2)] ?? 0);
+    return own.map((one) => {
+      const even = Math.min(one.part, most);
+      return { ...one, even, squares: even ** 2 };
+    });
+  });
+}
 
 const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
       const most = mostOf(own.map((one) => one.most ?? 0));
       const [part, whole, times] = [totalOf(own, "part"), totalOf(own, "whole"), totalOf(own, "times")];
-      return [name, { name, part, most, whole, times, squares: totalOf(own, "squares") }];
+      return [name, { name, part, most, even: totalOf(own, "even"), squares: totalOf(own, "squares"), whole, times }];
     }),
   );
 
@@ -89,14 +103,16 @@ const FEW = 5;
 /** Beside those who have sold hardly anything, any part would be far more. */
 function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
   const all = [...shares.values()];
-  const [parts, wholes, squares] = [totalOf(all, "part"), totalOf(all, "whole"), totalOf(all, "squares")];
+  const [parts, wholes] = [totalOf(all, "part"), totalOf(all, "whole")];
+  const [evens, squares] = [totalOf(all, "even"), totalOf(all, "squares")];
   const usualOf = ({ part, most = 0 }: Share): Cents => part - most;
   const isFarMore = (own: Share): boolean => {
     const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
     if (!own.whole || FAR_MORE * othersWhole < own.whole) return false;
-    const [rate, ownSquares = 0] = [own.whole / othersWhole, own.squares];
+    const { even = 0, squares: ownSquares = 0 } = own;
+    const rate = own.whole / othersWhole;
     const doubt = Math.sqrt(ownSquares + rate ** 2 * (squares - ownSquares));
-    return usualOf(own) > FAR_MORE * rate * othersPart && own.part - rate * othersPart > BY_CHANCE * doubt;
+    return usualOf(own) > FAR_MORE * rate * othersPart && even - rate * (evens - even) > BY_CHANCE * doubt;
   };
   const isHabit = (own: Share) =>
     Number(lately.get(own.name)?.part) >= WORTH_A_LINE &&
@@ -125,8 +141,7 @@ export class Habits {
 
   add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
-    if (name && (part || whole))
-      (this.week[habit] ??= []).push({ name, part, most: part, squares: part ** 2, whole, times: part ? 1 : 0 });
+    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, most: part, whole, times: part ? 1 : 0 });
   }
 
   /** What is conspicuous in this week, or in the last four. */
@@ -134,7 +149,9 @@ export class Habits {
     const day = today();
     const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
     const before = known.filter(([last]) => last > addDays(day, -7 * WEEKS) && last < day);
-    const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, [...joined(all).values()]]));
+    const now = Object.fromEntries(
+      Object.entries(this.week).map(([key, all]) => [key, [...joined(evened(all)).values()]]),
+    );
     store.put(KNOWN, orgId, {
       id: "weeks",
       data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
