@@ -299,6 +299,18 @@ it("what was entered for a relative is found, though others have sent as much so
   expect(await bank.launches(line?.id)).toMatch(/345,00 já estão em .+Raul Furtado/);
 });
 
+it("who has sent the deposit and the rest for somebody else is found, though the rest is read first", async () => {
+  const bank = makeBank();
+  const order = sell(bank, "Jonas Lacerda", 690);
+  sell(bank, "Heitor Esteves", 390);
+  await bank.says([6, 300, "PIX RECEBIDO LORENA PIRES"], [1, 390, "PIX RECEBIDO LORENA PIRES"]);
+  expect(await launched(bank, 390)).toMatch(
+    /^\w+: R\$\s690,00 faltam em .+, de Jonas Lacerda\. R\$\s390,00 pagam uma parte/,
+  );
+  expect([await launched(bank, 390, "SIM"), await launched(bank, 300, "SIM")]).toEqual(["done", "done"]);
+  expect(orders(ana).get(order).situacao).toBe("FECHADO");
+});
+
 it("a sale is received where its money came, whichever account its payment method names", async () => {
   const bank = makeBank();
   const order = sell(makeBank(), "Querubim Lopes", 912.7);

@@ -4,10 +4,10 @@ import type { ConciliarItemJson, ExtratoLancamentoJson } from "#schema/conciliac
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { amountOf } from "../shared/statementLines.ts";
+import { amountOf, lines } from "../shared/statementLines.ts";
 import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
@@ -30,6 +30,7 @@ export class Asked {
   #payers?: Iterable<string>;
   #accounts?: Invoice[][];
   #around?: Invoice[][];
+  #inAll?: Cents;
 
   constructor(context: Context, line: ExtratoLancamentoJson, { pessoaId, planoContaId }: Partial<Said> = {}) {
     this.context = context;
@@ -69,6 +70,17 @@ export class Asked {
   /** What is open with anybody around the line's day. */
   get around(): readonly Invoice[][] {
     return (this.#around ??= accountsAround(this.context, this.line));
+  }
+
+  /** How much has come in all by the lines with these words that wait: a month's file has somebody's deposit, and the rest. */
+  get inAll(): Cents {
+    const { caixaId, descricao } = this.line;
+    const waiting = () => lines(this.context).list({ match: { caixaId, descricao, situacao: "PENDENTE" } });
+    return (this.#inAll ??= addCents(
+      waiting()
+        .filter(({ valor }) => valor! > 0)
+        .map(amountOf),
+    ));
   }
 
   /** An amount in the account's currency, such as the line's. */

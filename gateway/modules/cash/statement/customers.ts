@@ -197,11 +197,17 @@ const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) 
 
 const aHalf = (asked: Asked, account: Account) => aPart(asked, account, isHalf);
 
+/** A sale that the sender pays with his other lines. */
+const withOthers = (asked: Asked, account: Account) =>
+  namesNobody(asked.sender) || asked.inAll === asked.paid
+    ? undefined
+    : aPart(asked, account, (_, owed) => owed === asked.inAll);
+
 /** Just a half of all that is open. */
 const halfOfAll = (asked: Asked, account: Account) =>
   isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined;
 
-const amounts = { exactly, nearly, about, aPart, aHalf, halfOfAll };
+const amounts = { exactly, nearly, about, aPart, aHalf, withOthers, halfOfAll };
 
 /** How far the line is from all that is open, or from a half. */
 const distance = ({ paid }: Asked, account: Account): Cents =>
