@@ -134,6 +134,7 @@ describe.each<[string, Find]>([
       ["no value at all", { match: { name: [] } }, ""],
       ["a text with another order", { main: "agua", orderBy: [{ fieldName: "number", direction: "DESC" }] }, "21"],
       ["a size within a name", { main: "175/65" }, "3"],
+      ["a size without its slash", { main: "175 65" }, "3"],
       ["a text and a value", { main: "agua", match: { number: 10 } }, "2"],
       ["equals upwards", {}, "123"],
       ["equals downwards", { orderBy: [{ fieldName: "name", direction: "DESC" }] }, "321"],

@@ -343,10 +343,13 @@ const MAX_WORDS = 50;
 /** "HEL-1O26" and "ABC-1234": registers keep plates without the hyphen. */
 const PLATE = /^[a-z]{3}-\d[a-z\d]\d{2}$/;
 
-/** All words of the main text must be there, in any order: each as typed ("175/65" of a tyre), or as registers keep such a number. */
+/**
+ * All words of the main text must be there, in any order: each as typed, or as registers keep such a number. "175 65" finds the tyre 175/65, and
+ * "(41) 3333 - 4444" a phone.
+ */
 export function searchWords(main: string): string[][] {
-  if (isPunctuated(main)) return [[fold(main).trim(), unpunctuated(main)]];
-  const words = [...new Set(fold(main).split(/\s+/).filter(Boolean))];
+  const isNumber = isPunctuated(main);
+  const words = [...new Set(fold(main).split(/\s+/))].filter((word) => (isNumber ? /\d/.test(word) : word));
   if (words.length > MAX_WORDS)
     throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
   return words.map((word) => (PLATE.test(word) || isPunctuated(word) ? [word, unpunctuated(word)] : [word]));
