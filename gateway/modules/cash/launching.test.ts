@@ -921,12 +921,14 @@ it("a Pix that was typed as a card sale is no new money, and the card company pa
     { modalidade: sold.tipoPagamento, diferenca: -28 },
   ];
   ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(30)), apuracoes });
-  await bank.says([30, 28, "PIX RECEBIDO NAIR BORGES"], [29, 46.29, "PIRANEMA CARD"]);
+  await bank.says([30, 28, "PIX RECEBIDO NAIR BORGES"], [29, 46.29, "PIRANEMA CARD"], [30, 9, "PIX RECEBIDO RAUL"]);
+  // The last sale costs just that, and was paid by card.
+  expect(await launched(bank, 9)).toBe("done");
   expect(await launched(bank, 46.29)).toMatch(/46,29 em aberto em 2 contas/);
   expect(await launched(bank, 46.29, "SIM")).toBe("done");
   expect(await launched(bank, 28)).toMatch(/28,00 são o preço/);
   expect([await launched(bank, 28, "SIM"), ...sales.map(isPaid)]).toEqual(["done", true, true, true]);
-  expect(bank.balance()).toBe(74_29);
+  expect(bank.balance()).toBe(83_29);
 });
 
 /** Sales by card of forty days ago; a till's count has found so much more of one kind, and less of the other. */

@@ -232,7 +232,7 @@ function likeliest(
 
 const soldFor = ({ valorVendido, valor }: ContasJson): Cents => toCents(valorVendido || valor);
 
-/** Whether a till's count of the day has found a sale's amount less of its kind of card, and as much more of another kind. */
+/** Whether a till's count of the day has found just a sale's amount less of its kind of card, and as much more of another kind. */
 function isCountedAs(context: Context, title: ContasJson, kind?: string): boolean {
   const { tipoPagamento = "", createdAt = "" } = title;
   return closings(context)
@@ -240,7 +240,7 @@ function isCountedAs(context: Context, title: ContasJson, kind?: string): boolea
     .some((closing) => {
       const isMore = ({ modalidade = "" }) =>
         (kind ?? modalidade) === modalidade && unexplained(closing, modalidade) >= soldFor(title);
-      return unexplained(closing, tipoPagamento) <= -soldFor(title) && closing.apuracoes?.some(isMore);
+      return unexplained(closing, tipoPagamento) === -soldFor(title) && closing.apuracoes?.some(isMore);
     });
 }
 
