@@ -349,7 +349,12 @@ export function withLateNote(context: Context, record: DevolucaoJson): Devolucao
   };
 }
 
-const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
+/** What was paid for one: the price that people know, also where a weight has parts of a cent. */
+function unitPrice(line: PedidoProdutoJson): number {
+  const paid = paidFor(line);
+  const isPlain = lineTotal(line.valorUnitario, line.quantidade) === paid;
+  return isPlain ? line.valorUnitario! : round(fromCents(paid) / Number(line.quantidade), 4);
+}
 
 /** Quantity that the customer can return now. */
 const returnable = ({ quantity, onRoad }: Left): number => Math.max(0, round(quantity - onRoad, 6));
