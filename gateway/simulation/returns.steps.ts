@@ -172,6 +172,8 @@ export const takeBack = step<Return>({
         places.length === 1 &&
         ["pote", "queijo"].includes(product) &&
         !town.paper.lies(HOLDER, moneyFor(town, sale)) &&
+        // What a letter has paid may be refused after the count.
+        !town.paper.promises.some(({ deal, why }) => deal === sale && why === "paid with a letter") &&
         choice.number(0, 3) === 3,
     };
   },
