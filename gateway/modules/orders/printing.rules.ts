@@ -165,9 +165,10 @@ export function printData(context: Context, sale: PedidoJson, wanted: Parts, ind
         const { parcelas = [], formaPagamentoNome } = payment;
         return parcelas.flatMap((part) => {
           const title = titleOfPart(context, payment, part);
-          const { vencimento } = title ?? part;
-          const parcela = `${part.numero}/${parcelas.length}`;
-          return title?.situacao === "QUITADO" ? [] : { parcela, vencimento, valor: part.valor, formaPagamentoNome };
+          // What others have replaced, such as an invoice, stands there as it was agreed.
+          const { vencimento, valor } = title && !title.baixadoSistema ? { ...title, valor: title.valorAberto } : part;
+          if (!valor) return [];
+          return { parcela: `${part.numero}/${parcelas.length}`, vencimento, valor, formaPagamentoNome };
         });
       }),
     troco: changeText(order),

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
@@ -177,7 +178,7 @@ it("whoever hands out goods for a paper reads that there is another one, and tha
   vi.useRealTimers();
 });
 
-it("says on paper and in the note when instalments are due by now, and leaves out paid ones", async () => {
+it("says on paper and in the note what instalments are by now and when they are due, and leaves out paid ones", async () => {
   const call = <Answer>(verb: string, path: string, body: object) => shop.call<Answer>(ana, verb, path, body);
   const methodOf = async (tipoPagamento: string) => {
     const more = { disponivelVenda: true, lancarContasReceber: tipoPagamento === "CREDIARIO" };
@@ -202,20 +203,26 @@ it("says on paper and in the note when instalments are due by now, and leaves ou
       },
     ],
   });
-  const [first, second] = titles(ana).list({ match: { pessoaId: person.id }, orderBy: [{ fieldName: "vencimento" }] });
+  const [first, second, third] = titles(ana).list({
+    match: { pessoaId: person.id },
+    orderBy: [{ fieldName: "vencimento" }],
+  });
   await call("POST", "/contas/add-pagamento", {
     id: first!.id,
     pagamento: { situacao: "EFETIVADO", valor: 100, formaPagamentoId: await methodOf("DINHEIRO") },
   });
   const vencimento = "2027-06-12T12:00:00.000Z";
-  await call("PUT", `/contas/${second!.id}`, { contas: { vencimento }, updateMask: { paths: ["vencimento"] } });
+  const change = (id: string | undefined, contas: ContasJson) =>
+    call("PUT", `/contas/${id}`, { contas, updateMask: { paths: Object.keys(contas) } });
+  await change(second!.id, { vencimento, valor: 70 });
+  await change(third!.id, { valor: 130 });
   expect(
     printData(ana, orders(ana).get(pedido.id!), { composition: false, images: false }).vencimentos.map(
-      ({ parcela, vencimento: due }) => [parcela, due],
+      ({ parcela, vencimento: due, valor }) => [parcela, due, valor],
     ),
   ).toEqual([
-    ["2/3", vencimento],
-    ["3/3", dues[2]],
+    ["2/3", vencimento, 70],
+    ["3/3", dues[2], 130],
   ]);
   await call("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfe", apenasGerar: true });
   expect(

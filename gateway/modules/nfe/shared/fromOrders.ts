@@ -205,7 +205,7 @@ const asOwedNow = (context: Context, payments: readonly PedidoPagamentoJson[]): 
     parcelas: payment.parcelas?.map((part) => {
       const title = titleOfPart(context, payment, part);
       const off = (title?.pagamentos ?? []).filter((one) => isBooked(one) && one.id?.startsWith("devolucao-"));
-      const valor = sum([part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
+      const valor = sum([title?.valor ?? part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
       return { ...part, vencimento: title?.vencimento ?? part.vencimento, valor };
     }),
   }));
