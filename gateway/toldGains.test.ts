@@ -30,6 +30,7 @@ import { tellWeek } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { authorOf } from "./modules/orders/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
@@ -70,11 +71,11 @@ const post = <T>(context: Context, path: string, body: object, verb = "POST") =>
 const toldOf = (name: string, reader = "loja.admin") =>
   inboxOf(boss, reader).flatMap(({ title = "" }) => (title.includes(name) ? [title] : []));
 
-async function sell(by: Context, pedido: PedidoJson = {}, formaPagamentoId = "cash"): Promise<string> {
+async function sell(by: Context, pedido: PedidoJson = {}, formaPagamentoId = "cash", receiver = by): Promise<string> {
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
   const sale = await post<{ pedido: PedidoJson }>(by, "/pedidos", { pedido: { tipo: "ped", produtos, ...pedido } });
   const payments = [{ formaPagamentoId, valorPago: sale.pedido.valorTotal }];
-  await post(by, `/pedidos/${sale.pedido.id}/payments`, { payments });
+  await post(receiver, `/pedidos/${sale.pedido.id}/payments`, { payments });
   return sale.pedido.id!;
 }
 
@@ -648,13 +649,19 @@ it("what a repair ends for less calls nobody while its parts are here", async ()
   ]);
 });
 
-it("quarters of small services stand in the word of the week", async () => {
-  const ciro = hire("Ciro", "cashier");
+it("quarters of small services stand in the word of the week, for who has written them", async () => {
+  const [ciro, noemi] = [hire("Ciro"), hire("Noemi", "cashier")];
   const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Corte", un: "UN", valorUnitario: 180 });
   const { id: lesson } = boss.records(ServicoSchema).create({ nome: "Aula", un: "H", valorUnitario: 180 });
   const servicos = [servicoId, lesson].map((id) => ({ servicoId: id, quantidade: 0.25 }));
-  await sell(ciro, { produtos: [], servicos });
+  const id = await sell(ciro, { produtos: [], servicos }, "cash", noemi);
   expect(toldOf("Ciro")).toEqual(["Ciro: R$ 135,00 a menos em itens cobrados pela metade ou em parte hoje"]);
+  expect(toldOf("Noemi")).toEqual([]);
+  // Nor is it his what she writes into the sale.
+  const change = { pedido: { obs: "Presente" }, updateMask: { paths: ["obs"] } };
+  await post(noemi, `/pedidos/${id}`, change, "PUT");
+  const authorIn = (order: PedidoJson) => authorOf(boss, order, ({ obs }) => obs)?.name;
+  expect(authorIn(boss.records(PedidoSchema).get(id))).toBe("Noemi");
 });
 
 it("dear goods that somebody writes into the notes of a paid sale stand in the word of the week, once", async () => {

@@ -4,10 +4,11 @@
  * less stands in the word of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { UserJson } from "#schema/user/user_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
+import { authorOf } from "./authors.ts";
 import {
   belowCounter,
   belowTerms,
@@ -23,7 +24,6 @@ import { isRepair } from "./openSales.rules.ts";
 import { listedAt } from "./printing.rules.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
-import { orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy, takenOut } from "./shared/seenTotals.ts";
 import { tellInWeek, tellTakenBack } from "./shared/takenBack.ts";
 
@@ -77,15 +77,6 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   }
 }
 
-/** Who wrote the notes need not be who receives the money. Those of services are no news of the document. */
-function writerOfNotes(context: Context, order: PedidoJson): UserJson | undefined {
-  const own = (one: PedidoJson) => notesOf({ ...one, servicos: [] });
-  const written = orders(context)
-    .versions(order.id!)
-    .findLast(({ data }) => own(data as PedidoJson) === own(order));
-  return context.users.find(written?.userId ?? "");
-}
-
 const MOST_OF_NOTES = 120;
 
 /**
@@ -95,17 +86,23 @@ function tellNotes(context: Context, order: PedidoJson, before?: PedidoJson): vo
   const named = namedInNotes(context, order, before);
   if (named <= 0) return;
   const words = notesOf(order).slice(0, MOST_OF_NOTES);
-  const by = before ? undefined : writerOfNotes(context, order);
+  // Those of services are no news of the document.
+  const by = before ? undefined : authorOf(context, order, (one) => notesOf({ ...one, servicos: [] }));
   tellInWeek(context, order, "em itens citados só nas observações de vendas", named, { words, by });
 }
 
 function tellOfWeek(context: Context, order: PedidoJson): void {
-  const tell = (of: string, amount: Cents, words?: string) => tellInWeek(context, order, of, amount, { words });
   // Many customers order online and pay when they fetch it.
-  tell("a menos do que no balcão, por pedidos da loja virtual em dinheiro", belowCounter(context, order));
-  tell("a menos em itens cobrados pela metade ou em parte", cutPortions(context, order));
+  const online = belowCounter(context, order);
+  tellInWeek(context, order, "a menos do que no balcão, por pedidos da loja virtual em dinheiro", online);
+  for (const [id, own] of Map.groupBy(soldLines(order), ({ userId }) => userId || order.userId || ""))
+    tellInWeek(context, order, "a menos em itens cobrados pela metade ou em parte", cutPortions(context, own), {
+      by: context.users.find(id),
+    });
   const ofFriends = "em preços próprios de colegas e de clientes que não compravam há meses";
-  tell(ofFriends, offForFriends(context, order), order.pessoa?.nome);
+  const friendly = offForFriends(context, order);
+  const by = friendly > 0 ? authorOf(context, order, ({ pessoa }) => pessoa?.id) : undefined;
+  tellInWeek(context, order, ofFriends, friendly, { words: order.pessoa?.nome, by });
   tellNotes(context, order);
 }
 

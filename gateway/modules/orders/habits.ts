@@ -105,7 +105,7 @@ function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, 
   const all = [...shares.values()];
   const [parts, wholes] = [totalOf(all, "part"), totalOf(all, "whole")];
   const [evens, squares] = [totalOf(all, "even"), totalOf(all, "squares")];
-  const usualOf = ({ part, most = 0 }: Share): Cents => part - most;
+  const usualOf = ({ part, most = 0, even = part }: Share): Cents => Math.min(part - most, even);
   const isFarMore = (own: Share): boolean => {
     const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
     if (!own.whole || FAR_MORE * othersWhole < own.whole) return false;

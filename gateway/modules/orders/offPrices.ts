@@ -319,8 +319,8 @@ const cutOff = ({ valorUnitario, quantidade }: SoldLine): Cents =>
   lineTotal(valorUnitario, missingTo(Number(quantidade ?? 0)));
 
 /** What is missing to whole pieces where portions are usual. */
-export const cutPortions = (context: Context, order: PedidoJson): Cents =>
-  missingIn(soldLines(order), (line) => (isPortion(line) && isByPiece(context, line) ? cutOff(line) : 0));
+export const cutPortions = (context: Context, lines: readonly SoldLine[]): Cents =>
+  missingIn(lines, (line) => (isPortion(line) && isByPiece(context, line) ? cutOff(line) : 0));
 
 /** What is missing to whole pieces elsewhere. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>

@@ -7,19 +7,23 @@ const [DAYS_PURCHASES, FEW] = [3, 5];
 const CPF_LENGTH = 11;
 
 export class RepeatedNumbers {
-  private readonly days = new Map<string, number>();
-  private readonly often = new Map<string, number>();
+  private readonly days = new Map<string, (() => string)[]>();
 
-  add(by: string, number: string | undefined, moment: string): void {
-    if (!by || number?.length !== CPF_LENGTH) return;
-    const day = `${by} ${number} ${dayOf(moment)}`;
-    const count = (this.days.get(day) ?? 0) + 1;
-    this.days.set(day, count);
-    this.often.set(by, (this.often.get(by) ?? 0) + (count > DAYS_PURCHASES ? 1 : 0));
+  /** `by` answers who has written the number there. */
+  add(number: string | undefined, moment: string, by: () => string): void {
+    if (number?.length !== CPF_LENGTH) return;
+    const day = `${number} ${dayOf(moment)}`;
+    this.days.set(day, [...(this.days.get(day) ?? []), by]);
   }
 
   lines(): string[] {
-    return [...this.often]
+    const often = new Map<string, number>();
+    for (const all of this.days.values()) {
+      if (all.length <= DAYS_PURCHASES) continue;
+      for (const [name, own] of Map.groupBy(all, (by) => by()))
+        if (name) often.set(name, (often.get(name) ?? 0) + Math.max(0, own.length - DAYS_PURCHASES));
+    }
+    return [...often]
       .filter(([, count]) => count >= FEW)
       .map(
         ([name, count]) =>

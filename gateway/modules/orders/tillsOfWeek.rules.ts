@@ -13,6 +13,7 @@ import { joinWeek } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
+import { authorOf } from "./authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
 import { isRepair } from "./openSales.rules.ts";
@@ -27,6 +28,7 @@ import { Weights } from "./weights.ts";
 const permission = "vendas.pedido.estorno";
 
 const members = [
+  "id",
   "tipo",
   "cancelamentoUsuarioNome",
   "consumptionControl",
@@ -34,6 +36,7 @@ const members = [
   "dataHoraFechamento",
   "descontoAplicado",
   "descontoValor",
+  "diasGarantia",
   "liberacao",
   "limites",
   "nfceId",
@@ -194,12 +197,18 @@ joinWeek({
       const [cashReceiver, receiver] = [receiverOf(sale), receiverOf(sale, false)];
       const writer =
         nameOf([...(sale.produtos ?? []), ...(sale.servicos ?? [])].at(-1)?.userId || sale.userId) || receiver;
-      const { number = pessoa.cpfCnpj, by = writer } = (!pessoa.cpfCnpj && noted.get(sale.nfceId ?? "")) || {};
-      numbers.add(by, number, dataHoraFechamento);
+      const authorBy = (of: (order: PedidoJson) => unknown) => authorOf(context, sale, of)?.name || writer;
+      const note = pessoa.cpfCnpj ? undefined : noted.get(sale.nfceId ?? "");
+      numbers.add(
+        note?.number ?? pessoa.cpfCnpj,
+        dataHoraFechamento,
+        () => note?.by ?? authorBy((order) => order.pessoa?.cpfCnpj),
+      );
       const total = toCents(valorTotal);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
-      habits.add("guaranteed", writer, isLong ? total : 0, total);
+      const guarantor = isLong ? authorBy(({ diasGarantia }) => diasGarantia) : writer;
+      habits.add("guaranteed", guarantor, isLong ? total : 0, total);
       if (!cashReceiver) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       // Either could have taken something out; a repair is agreed with who has written it.
       for (const one of new Set(isRepair(sale) ? [writer] : [writer, receiver])) {
