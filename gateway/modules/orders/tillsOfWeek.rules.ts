@@ -207,7 +207,8 @@ joinWeek({
       const total = toCents(valorTotal);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
-      const guarantor = isLong ? authorBy(({ diasGarantia }) => diasGarantia) : writer;
+      // That of the goods themselves was there from the beginning.
+      const guarantor = isLong && sale.diasGarantia ? authorBy(({ diasGarantia }) => diasGarantia) : writer;
       habits.add("guaranteed", guarantor, isLong ? total : 0, total);
       if (!cashReceiver) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       // Either could have taken something out; a repair is agreed with who has written it.
