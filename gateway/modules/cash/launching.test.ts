@@ -999,6 +999,21 @@ it("a stranger's money may be for a customer who owes that amount twice, and sen
   expect([first, second].map(isPaid)).toEqual([true, true]);
 });
 
+it.each([0, 1])(
+  "a Pix under another name is not taken for that of somebody whose own comes days later: %i",
+  async (place) => {
+    const bank = makeBank();
+    const paid = ["Quitéria Xavante", "Ubirajara Tapajós"].map((pessoaNome) =>
+      bank.books(8, 23.91, { pessoaNome, tipoPagamento: "PIX", descricao: "Almoço" }),
+    );
+    const { id, pessoaNome } = paid[place]!;
+    await bank.says([8, 23.91, "PIX RECEBIDO K P LTDA"], [4, 23.91, `PIX RECEBIDO ${pessoaNome!}`]);
+    await bank.matches(await bank.suggests());
+    const own = (await bank.lines("CONCILIADO")).find(({ descricao = "" }) => descricao.includes(pessoaNome!));
+    expect([own?.movimentoCaixaId, (await bank.lines("PENDENTE")).length]).toEqual([id, 0]);
+  },
+);
+
 it("who pays the same by Pix each day has paid those days on which it came", async () => {
   const bank = makeBank();
   const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Zuleica Marimbondo" });

@@ -97,6 +97,7 @@ function likelihoodOf(line: OpenLine, counterpart: Counterpart): number {
 interface Candidate {
   proposal: SugestaoJson;
   likelihood: number;
+  counterpart: Counterpart;
 }
 
 const ranked = (line: OpenLine, fitting: readonly Counterpart[]): Candidate[] =>
@@ -106,6 +107,7 @@ const ranked = (line: OpenLine, fitting: readonly Counterpart[]): Candidate[] =>
       return {
         proposal: { ...counterpart.proposal, lancamentoId: line.id, confianca: Math.min(1, likelihood) },
         likelihood,
+        counterpart,
       };
     })
     .sort((a, b) => b.likelihood - a.likelihood);
@@ -117,6 +119,17 @@ export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): 
 /** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
   Math.abs(day - one.day) <= NEAR[one.isPunctual ? "movement" : one.kind] || isNamedIn(text, one.person);
+
+/** Payments of people whom as many lines name about that day: what names nobody is rather somebody else's. */
+const toldByName = (lines: readonly OpenLine[], counterparts: readonly Counterpart[]): ReadonlySet<string> =>
+  new Set(
+    [...Map.groupBy(counterparts, ({ person }) => person)].flatMap(([person, own]) => {
+      const telling = lines.filter((line) => isNamedIn(line.text, person) && !isOtherWay(line, own[0]!));
+      const about = (day: number, all: readonly { day: number }[]) =>
+        all.filter((one) => Math.abs(one.day - day) <= NEAR.movement).length;
+      return telling.length ? own.filter(({ day }) => about(day, telling) >= about(day, own)).map(({ id }) => id) : [];
+    }),
+  );
 
 /** `people`: who else has paid or owes an amount. */
 export function propose(
@@ -133,6 +146,7 @@ export function propose(
       return [amount, sendersAmong([...own, ...(people.get(amount) ?? [])])];
     }),
   );
+  const told = new Map([...equal].map(([amount, own]) => [amount, toldByName(own, byAmount.get(amount) ?? [])]));
   const pairs = lines.flatMap((line) => {
     const own = byAmount.get(line.amount) ?? [];
     const isSender = senders.get(line.amount)!(line.text);
@@ -147,8 +161,9 @@ export function propose(
     const found = ranked(line, likely);
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
-    return found.slice(0, 50).map(({ proposal, likelihood }) => ({
-      likelihood,
+    const isOthers = ({ id, person }: Counterpart) => told.get(line.amount)!.has(id) && !isNamedIn(line.text, person);
+    return found.slice(0, 50).map(({ proposal, likelihood, counterpart }) => ({
+      likelihood: likelihood - (isOthers(counterpart) ? 0.2 : 0),
       proposal:
         proposal.contaId && others > 0
           ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
