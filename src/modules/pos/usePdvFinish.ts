@@ -1,11 +1,9 @@
 /** What follows a sale that was paid at the counter: its drawer, its note and its paper, while the next one may begin. */
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ProdutoService } from "#schema/produto/service_calls.js";
 import { type CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $showMessage } from "@/core/dialogs";
 import { tell, useWork } from "@/core/dialogs/useWork";
-import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { during } from "@/core/services/waitText";
 import { useAppStore } from "@/core/stores/app";
 import { isLent } from "@/modules/orders/shared/lent";
@@ -96,20 +94,12 @@ export function usePdvFinish({
     return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
-  /** Services are sold at the till as products without NCM, such as a mended tyre. */
-  async function hasGoods({ produtos = [] }: PedidoJson): Promise<boolean> {
-    const sold = produtos.filter((line) => !isLent(line));
-    if (!sold.length || sold.some(({ ncm }) => ncm)) return sold.length > 0;
-    const ids = sold.map(({ produtoId }) => produtoId!);
-    const { produtoList = [] } = await new ServiceTransport().call(ProdutoService.list, { ids });
-    return produtoList.some(({ ncm, servicoNfse }) => ncm || !servicoNfse?.codigoServicoCodigo);
-  }
-
   /** Services have a note of their own, what is lent or hired is not sold, and an NF-e stands for the same goods. */
   const isNoteDue = async (order: PedidoJson, methods?: Promise<PaymentMethodJson[]>): Promise<boolean> =>
     !state.caixaSemSerie &&
     goodsNoteOn(order)?.kind !== "nfe" &&
-    (await hasGoods(order)) &&
+    !order.semMercadoria &&
+    Boolean(order.produtos?.some((line) => !isLent(line))) &&
     !(await pagamentosDispensamNfce(order, methods));
 
   /** The line broke: the note goes out once it is there again. */
