@@ -33,10 +33,14 @@ export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[
   diferenca: sum(apuracoes.map(({ diferenca }) => diferenca)),
 });
 
-/** The closing that counted a turn, unless it was rejected. */
+/** The closing that counted a turn, unless it was rejected: then that of the turn which is counted with it. */
 export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
-  const counted = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] })?.id ?? turnoId;
-  return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
+  const counting = (id: string) =>
+    closings(context).first({ match: { turnoId: id, situacao: ["PENDENTE", "ACEITO"] } });
+  const own = counting(turnoId);
+  if (own) return own;
+  const again = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] });
+  return again && counting(again.id!);
 }
 
 /** Of so many sums nobody can say any more which one is meant. */
