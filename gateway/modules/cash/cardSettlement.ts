@@ -242,7 +242,7 @@ export function undoSettlement(context: Context, id: string): AcertoJson {
     for (const movementId of settlement.movimentoIds ?? []) {
       const { turnoId = "" } = movements.get(movementId);
       const isCounted = Boolean(turnoId) && closingOf(context, turnoId)?.situacao !== "ACEITO";
-      reverseMovement(context, movementId, reason, isCounted ? turnoId : "");
+      reverseMovement(context, movementId, reason, { turnoId: isCounted ? turnoId : "" });
       if (isCounted) turns.add(turnoId);
     }
     for (const turnoId of turns) recount(context, turnoId);

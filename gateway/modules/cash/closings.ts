@@ -401,7 +401,7 @@ function forgetToldTwice(context: Context, closing: FechamentoCaixaJson): void {
     .find((one) => !one.planoContaId && staysOutside(context, one));
   if (!isPaid || !withdrawn) return;
   const { id = "", competence } = withdrawn;
-  reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", closing.turnoId, competence);
+  reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", { turnoId: closing.turnoId, competence });
   recount(context, closing.turnoId!);
 }
 

@@ -136,7 +136,7 @@ function takeOut(context: Context, { id = "", turnoId = "", descricao, competenc
     throw invalid(
       `"${descricao}" está no fechamento de caixa nº ${closing.numero}, que já foi aceito pelo que foi contado. Faça um lançamento que corrija o valor.`,
     );
-  reverseMovement(context, id, "Excluído", closing && turnoId, competence);
+  reverseMovement(context, id, "Excluído", { turnoId: closing && turnoId, competence });
   if (closing) recount(context, turnoId);
 }
 

@@ -378,6 +378,16 @@ it("expects of the next turn what really lies in the drawer", async () => {
   expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0 });
   expect([inSafe() - before, cash()]).toEqual([395, 0]);
 
+  // Beside money that was typed as another kind, cash leaves for a sale that was called off, and its Pix has no slip.
+  const calledOff = [sell("r6", 10_00, "DINHEIRO"), sell("p7", 3_00, "PIX")];
+  sell("r7", 90_00, "DINHEIRO");
+  const typed = await closeTill(10, { pix: 93 });
+  await post("aceita", { id: typed.id });
+  for (const { id } of calledOff) reverseMovement(ana, id!, "Desistência", { isCalledOff: true });
+  expect(cash()).toBe(0);
+  sell("r8", 90_00, "DINHEIRO");
+  expect(await closeTill(0, { pix: 90 })).toMatchObject({ diferenca: 0 });
+
   // A slip that nobody has taken out is no surplus that could stand for missing cash.
   const gone = sell("p6", 40_00, "PIX");
   reverseMovement(ana, gone.id!, "Desistência");

@@ -272,9 +272,10 @@ function takeBack(
   method: PaymentMethodJson | undefined,
 ): void {
   const reason = payment.motivoCancelamento || "Pagamento cancelado";
+  const isCalledOff = order.situacao === "CANCELADO";
   for (const key of [payment.id!, changeKey(payment)]) {
     const movement = findMovement(context, SALE, key);
-    if (movement) reverseMovement(context, movement.id!, reason);
+    if (movement) reverseMovement(context, movement.id!, reason, { isCalledOff });
   }
   if (toCents(payment.valorPago) > 0) {
     if (payment.tipoPagamento === "CARTA CREDITO") returnToLetter(context, payment.cartaCreditoId!, payment.id!);

@@ -12,7 +12,7 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
 import { paymentTypeFacts } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -201,14 +201,21 @@ function slipsOf(
   const wentBack = movements
     .list({ match: { turnoId, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] }, conditions })
     .filter(({ reversesId, source }) => reversesId || source === "DEVOLUCAO");
+  const inBooks = (modalidade: string) =>
+    [...totals].reduce((cents, [type, amount]) => cents + (kindOf(type) === modalidade ? amount : 0), 0);
+  const lackedBeside = (kind: string) =>
+    addCents(
+      countedKinds.map(({ field, modalidade }) =>
+        modalidade === kind ? 0 : Math.max(0, inBooks(modalidade) - toCents(counted[field])),
+      ),
+    );
   for (const { field, modalidade } of countedKinds) {
     if (modalidade === "DINHEIRO") continue;
     const isOfKind = (type?: string) => kindOf(type) === modalidade;
-    const books = [...totals].reduce((cents, [type, amount]) => cents + (isOfKind(type) ? amount : 0), 0);
-    const former = exactly(
-      wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento)),
-      toCents(counted[field]) - books,
-    );
+    const own = wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento));
+    const more = toCents(counted[field]) - inBooks(modalidade);
+    // What was typed as another kind is beside them, and missing there.
+    const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade));
     for (const { id, tipoPagamento = "", valor, descricao } of former ?? []) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
@@ -250,13 +257,14 @@ export const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaix
 
 /**
  * The closing whose count has seen this change already: it lacked what now goes, or had more of what now comes. After the
- * acceptance it must be the whole difference, or money that was typed as another kind.
+ * acceptance it must be the whole difference, or money that was typed as another kind, which is no change of a sale that was called off.
  */
 export function seenBy(
   context: Context,
   turnoId: string,
   type: string | undefined,
   change: Cents,
+  isCalledOff = false,
 ): FechamentoCaixaJson | undefined {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (!closing) return undefined;
@@ -265,8 +273,11 @@ export function seenBy(
   const across = (closing.apuracoes ?? [])
     .filter(({ modalidade }) => modalidade !== kind)
     .reduce((total, { diferenca }) => total + Math.max(0, -sign * toCents(diferenca)), 0);
-  const isCertain = closing.situacao === "PENDENTE" || open === amount || across >= amount;
-  return open >= amount && isCertain ? closing : undefined;
+  const isSeen =
+    open === amount ||
+    (closing.situacao === "PENDENTE" && open - (isCalledOff ? across : 0) >= amount) ||
+    (!isCalledOff && open >= amount && across >= amount);
+  return isSeen ? closing : undefined;
 }
 
 /**

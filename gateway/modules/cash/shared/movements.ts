@@ -292,18 +292,23 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
 /** Whether money has moved by it: it neither takes another movement back, nor was it taken back. */
 export const isStanding = ({ reversedById, reversesId }: MovimentoCaixaJson): boolean => !reversedById && !reversesId;
 
-/**
- * Reverses a movement, once; both stay in the books. `turnoId` as in a posting. `competence` is given for what never
- * happened: then it has not been earned in its month either. `createdAt` goes with it where the bank has given nothing back: the account
- * holds what its statement says on each day.
- */
+interface Reversal {
+  /** As in a posting. */
+  turnoId?: string;
+  /** Given for what never happened: then it has not been earned in its month either. */
+  competence?: string;
+  /** Goes with it where the bank has given nothing back: the account holds what its statement says on each day. */
+  createdAt?: string;
+  /** Whether its sale was called off: then it is not entered again as another kind. */
+  isCalledOff?: boolean;
+}
+
+/** Reverses a movement, once; both stay in the books. */
 export function reverseMovement(
   context: Context,
   id: string,
   reason: string,
-  turnoId?: string,
-  competence?: string,
-  createdAt?: string,
+  { turnoId, competence, createdAt, isCalledOff }: Reversal = {},
 ): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
@@ -312,7 +317,7 @@ export function reverseMovement(
     const { descricao } = movement;
     const seen =
       turnoId === undefined && payments.includes(movement.source ?? "")
-        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor))
+        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), isCalledOff)
         : undefined;
     const hadExplained = !movement.turnoId && forgetExplanation(context, movement);
     // What counted in no turn goes back to where it lay.
@@ -336,7 +341,7 @@ export function reverseMovement(
     const counter = enter(context, posting, seen);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     const fee = findMovement(context, FEE, movement.sourceKey ?? "");
-    if (fee) reverseMovement(context, fee.id!, reason, "");
+    if (fee) reverseMovement(context, fee.id!, reason, { turnoId: "" });
     reopenLines(context, movement);
     return counter;
   });

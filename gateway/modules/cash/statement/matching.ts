@@ -104,7 +104,7 @@ function keepFees(context: Context, matched: ReadonlySet<string>): void {
   for (const id of matched) {
     const { source, reversedById } = context.records(MovimentoCaixaSchema).get(id);
     if (source === FEE && reversedById && !matched.has(reversedById))
-      reverseMovement(context, reversedById, "O banco ficou com a taxa", "");
+      reverseMovement(context, reversedById, "O banco ficou com a taxa", { turnoId: "" });
   }
 }
 

@@ -29,7 +29,7 @@ export function takeBack(context: Context, movement: MovimentoCaixaJson, reason:
       const payment = order.pagamentos?.find((one) => one.id === key);
       return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
     });
-  else reverseMovement(context, id, reason, undefined, competence, never ? createdAt : undefined);
+  else reverseMovement(context, id, reason, { competence, ...(never && { createdAt }) });
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */

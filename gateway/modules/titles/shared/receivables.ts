@@ -162,7 +162,7 @@ function settleRest(context: Context, title: ContasJson, isSettled: boolean): vo
     const kept = context.records(MovimentoCaixaSchema).list({ match: { source: FEE, sourceId: title.id } });
     for (const one of kept)
       if (isStanding(one) && one.sourceKey?.includes(REST))
-        reverseMovement(context, one.id!, "A conta está em aberto de novo", "");
+        reverseMovement(context, one.id!, "A conta está em aberto de novo", { turnoId: "" });
     return;
   }
   const rest = grossOf(context, title, sold) - released(context, title, [SOURCE, FEE]);

@@ -896,13 +896,10 @@ export function cancelPayment(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
       );
     const counter = payment.movimentoCaixaId
-      ? reverseMovement(
-          context,
-          payment.movimentoCaixaId,
-          motivo,
-          turnOf(title, payment),
-          ...(never ? [payment.dataHora, payment.dataHora] : []),
-        )
+      ? reverseMovement(context, payment.movimentoCaixaId, motivo, {
+          turnoId: turnOf(title, payment),
+          ...(never && { competence: payment.dataHora, createdAt: payment.dataHora }),
+        })
       : undefined;
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);

@@ -144,10 +144,14 @@ function paidWith(context: Context, title: ContasJson, payment: Payment, taken: 
   const isOver = dayOf(taken.createdAt!).slice(0, 7) < today().slice(0, 7);
   const { turnoId = "", gaveta, competence, createdAt } = isOver ? { createdAt: new Date().toISOString() } : taken;
   const reason = `Pagamento da conta nº ${title.numero}`;
-  const undone = reverseMovement(context, id, reason, turnoId, competence, createdAt);
+  const undone = reverseMovement(context, id, reason, { turnoId, competence, createdAt });
   const change = -toCents(taken.valor) - paidBy(title, payment);
   const back = change ? changeOf(context, taken, change) : undefined;
-  if (back) reverseMovement(context, back.id!, "Troco do que saiu antes", "", back.competence, back.createdAt);
+  if (back)
+    reverseMovement(context, back.id!, "Troco do que saiu antes", {
+      ...pick(back, ["competence", "createdAt"]),
+      turnoId: "",
+    });
   else if (change) withdraw(context, taken, change, undone);
   return { ...payment, dataHora: undone.createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
