@@ -145,5 +145,7 @@ export const joinDebts = step<{ customer: Customer; parts: number }>({
       ids: open.map(({ id }) => id),
       ...(parts && { parcelas: parts, vencimento: new Date().toISOString() }),
     });
+    // It has its own day now, and waits for no invoice.
+    for (const sale of town.onAccount) if (sale.customer === customer) town.onAccount.delete(sale);
   },
 });

@@ -1,7 +1,9 @@
 /** The same thing, done in two ways: all at once or one by one, at the till or in the office, first this or first that. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
 import { newId } from "../core/records.ts";
+import { importLines, launchLine, matchLines } from "./bank.ts";
 import { isHisOwn, linesText, openSales, openTitles, saleText, typedPrice } from "./sales.ts";
 import { leadToSame } from "./seen.ts";
 import { NotNow, step, type Choice } from "./story.ts";
@@ -41,6 +43,30 @@ const joint: ((choice: Choice, town: Town) => Same)[] = [
           }),
         );
       },
+    };
+  },
+  (choice, town) => {
+    const name = choice.one(
+      names.filter((one) => openSales(town).filter(({ customer }) => customer === one).length > 1),
+    );
+    const ids = openSales(town).flatMap(({ id, customer }) => (customer === name ? id : []));
+    const formaPagamentoId = choice.one(["pix", "cash", "card", "credit"]);
+    const owed = async (copy: Town, id: string) =>
+      (await copy.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${id}`)).pedido.divida ?? 0;
+    const pay = (copy: Town, path: string, valorPago: number, more = {}) =>
+      copy.call("Bruna", "POST", path, { ...more, payments: [{ id: newId(), formaPagamentoId, valorPago }] });
+    return {
+      says: `${name} pays ${ids.length} open sales (${formaPagamentoId}): together, or one by one.`,
+      one: async (copy) => {
+        let all = 0;
+        for (const id of ids) all += Math.round(100 * (await owed(copy, id)));
+        if (all) await pay(copy, "/pedidos/payments", all / 100, { parentIds: ids });
+      },
+      other: (copy) =>
+        inTurn(ids, async (id) => {
+          const rest = await owed(copy, id);
+          if (rest) await pay(copy, `/pedidos/${id}/payments`, rest);
+        }),
     };
   },
   (choice, town) => {
@@ -160,6 +186,55 @@ const another: ((choice: Choice, town: Town) => Same)[] = [
     };
   },
 ];
+
+/** Money that comes or goes by the bank's file, which Ana reads at once. */
+const readLine = async (copy: Town, text: string, cents: number) =>
+  importLines(copy, [{ day: dayOf(new Date()), text, cents }]);
+
+another.push(
+  (choice, town) => {
+    const sale = unpaid(choice, town);
+    const text = `PIX RECEBIDO ${sale.customer}`;
+    const owed = async (copy: Town) =>
+      Math.round(
+        100 * ((await copy.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${sale.id}`)).pedido.divida ?? 0),
+      );
+    return {
+      says: `${sale.customer} pays ${saleText(town, sale)} by Pix. It is entered, and found in the bank's file; or nobody enters it before.`,
+      one: async (copy) => {
+        const amount = await owed(copy);
+        await payRest(copy, sale.id);
+        await readLine(copy, text, amount);
+        await matchLines(copy);
+      },
+      other: async (copy) => {
+        await readLine(copy, text, await owed(copy));
+        await launchLine(copy, text);
+      },
+    };
+  },
+  (choice, town) => {
+    const sale = unpaid(choice, town);
+    const on = async (copy: Town, formaPagamentoId: string) => {
+      const { pedido } = await copy.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${sale.id}`);
+      const payments = [{ id: newId(), formaPagamentoId, valorPago: pedido.divida }];
+      if (pedido.divida) await copy.call("Ana", "POST", `/pedidos/${sale.id}/payments`, { payments });
+      return `${payments[0]!.id}-1`;
+    };
+    return {
+      says: `${sale.customer} pays ${saleText(town, sale)} by Pix at once, or gets credit and pays then.`,
+      one: (copy) => on(copy, "pix"),
+      other: async (copy) => {
+        const origemId = await on(copy, "credit");
+        await inTurn(await openTitles(copy, { tipo: "rec", origemId }), ({ id, divida }) =>
+          copy.call("Ana", "POST", "/contas/add-pagamento", {
+            ...{ id, tipo: "rec", pagamento: { formaPagamentoId: "pix", valor: divida } },
+          }),
+        );
+      },
+    };
+  },
+);
 
 const law = (kinds: typeof joint, weight: number) =>
   step<Same>({

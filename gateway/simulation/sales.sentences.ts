@@ -2,6 +2,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import { Context } from "../core/context.ts";
 import { readSource } from "../modules/reports/shared/sources.ts";
+import { HOLDER } from "./bank.ts";
 import { TAXES } from "./paper.ts";
 import { cents, isClosed, keptLines, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
@@ -91,8 +92,9 @@ export const moneyInReport = sentence(
       forma: string;
       valor: number;
     }[];
+    // What the holder of a card disputes was sold all the same.
+    const moved = town.paper.money.filter(({ deal, to }) => own.includes(deal as Sale) && to !== HOLDER);
     for (const [names, places] of arriving) {
-      const moved = town.paper.money.filter(({ deal }) => own.includes(deal as Sale));
       const expected = moved.reduce(
         (sum, { from, to, cents: amount }) => sum + (places.test(to) ? amount : 0) - (places.test(from) ? amount : 0),
         0,

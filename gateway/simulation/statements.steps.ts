@@ -101,17 +101,19 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
   },
   (choice, town) => {
     const sale = choice.one(
-      openSales(town).filter((one) => {
-        const owed = town.paper.owes(one.customer, one);
-        // Who owes more pays what was due first.
-        return one.customer !== "stranger" && owed > 2000 && owed === town.paper.owes(one.customer);
-      }),
+      openSales(town).filter((one) => one.customer !== "stranger" && town.paper.owes(one.customer, one) > 2000),
     );
     const half = Math.floor(town.paper.owes(sale.customer, sale) / 2);
     return {
       says: `${sale.customer} sends a half of ${saleText(town, sale)}`,
       names: sale.customer,
-      amount: () => Promise.resolve(half),
+      async amount() {
+        const { id } = customers[sale.customer as Customer];
+        const titles = await openTitles(town, { tipo: "rec", pessoaId: id });
+        const sales = await town.list("/pedidos/list", { "pessoa.id": id, situacao: "PENDENTE" });
+        // Who owes more pays what was due first.
+        return titles.length + sales.length > 1 ? 0 : half;
+      },
       note: () => town.paper.pay(sale.customer, "bank", half, UNSAID, sale),
     };
   },

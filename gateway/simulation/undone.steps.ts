@@ -1,4 +1,9 @@
 /** What is undone at once leaves everything as it was, whatever it is. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
+import { importLines, launchLine } from "./bank.ts";
+import * as debts from "./debts.steps.ts";
 import * as notes from "./notes.steps.ts";
 import * as purchases from "./purchases.steps.ts";
 import * as returns from "./returns.steps.ts";
@@ -68,6 +73,49 @@ const whims = [
       await town.call("Ana", "POST", "/contas/add-pagamento", { id: title.id, tipo: "rec", pagamento });
       if (formaPagamentoId === "cash") town.openTills.add("Ana");
       await town.call("Ana", "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: id });
+      return true;
+    };
+  },
+  // A line of the bank pays something that is open, or is booked as new, and then its file is given up.
+  (choice: Choice, town: Town): Whim => {
+    const place = choice.number(0, 5);
+    const mesmoDinheiro = choice.one(["SIM", "NAO"]);
+    return async () => {
+      const open = (await openTitles(town, {})).filter(isHisOwn);
+      if (!open.length) return false;
+      const { tipo, pessoaNome, divida = 0 } = open[place % open.length]!;
+      const text = `${pessoaNome} ${town.paper.money.length} ${place}`;
+      const cents = Math.round(divida * 100) * (tipo === "pag" ? -1 : 1);
+      await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
+      if (!(await town.tries(launchLine(town, text, { mesmoDinheiro })))) town.tell("It stays as it was read.");
+      const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { descricao: text });
+      await town.call("Ana", "POST", "/conciliacao/desconciliar", { lancamentoIds: [line!.id] });
+      await town.call("Ana", "POST", `/conciliacao/importacoes/${line!.importacaoId}/desfazer`);
+      return true;
+    };
+  },
+  (choice: Choice, town: Town): Whim => {
+    const { customer } = debts.joinDebts.draw(choice, town);
+    return async () => {
+      const { id: pessoaId } = customers[customer];
+      const ids = (await openTitles(town, { tipo: "rec", pessoaId })).filter(isHisOwn).map(({ id }) => id);
+      if (ids.length < 2 || !(await town.tries(town.call("Ana", "POST", "/contas/mescla", { ids })))) return false;
+      const joined = (await openTitles(town, { tipo: "rec", pessoaId })).find(({ id }) => !ids.includes(id));
+      await town.call("Ana", "POST", "/contas/cancelar", { id: joined!.id, motivo: "Foi reunida por engano" });
+      return true;
+    };
+  },
+  // Somebody counts her till, and Ana sends the closing back.
+  (choice: Choice, town: Town): Whim => {
+    const by = choice.one([...town.openTills]);
+    const dinheiro = town.paper.lies(`drawer ${by}`) / 100;
+    const deAntes = (town.lastWaiting(by)?.found ?? 0) / 100;
+    return async () => {
+      const count = { dinheiro, deAntes };
+      const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+        ...([by, "POST", "/fechamento-caixa/rapido", count] as const),
+      );
+      await town.call("Ana", "POST", "/fechamento-caixa/rejeita", { id: fechamentoCaixa.id, motivo: "Conte de novo" });
       return true;
     };
   },
