@@ -117,7 +117,7 @@ export const bringCarBack = step<{ rental: Rental }>({
   take: async ({ rental }, town) => {
     const back = Date.now();
     await town.call("Ana", "POST", `/rentcar/${rental.id}/complete`, {
-      finalOdometer: 1000 + rentals(town).length * 100 + Math.floor((back - rental.start) / DAY),
+      finalOdometer: Math.floor(back / DAY),
       chargesLateDays: true,
     });
     rental.back = back;

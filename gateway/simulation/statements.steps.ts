@@ -28,6 +28,8 @@ interface News {
   says: string;
   /** Whom its line names. */
   names: string;
+  /** Whether he surely sends it himself: nobody pays instalments of the coming months for a friend. */
+  isOwn?: boolean;
   /** What else a question about it tells. */
   about?: RegExp;
   /** How much it is, as its sender knows it; nothing if he has nothing to pay. */
@@ -55,6 +57,7 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
     return {
       says: `${name} sends all that he owes`,
       names: name,
+      isOwn: true,
       amount: async () => sum((await openTitles(town, { tipo: "rec", pessoaId: customers[name].id })).filter(isHisOwn)),
       note: (_, amount) => payOldest(town, name, "bank", amount, UNSAID),
     };
@@ -221,8 +224,8 @@ async function answer(town: Town, { id, descricao }: ExtratoLancamentoJson, news
 const FRIEND = "CARLOS MENDES";
 
 /** What the bank writes. */
-const textOf = (town: Town, { names }: News, isFriends: boolean): string => {
-  const isCustomer = names in customers;
+const textOf = (town: Town, { names, isOwn }: News, isFriends: boolean): string => {
+  const isCustomer = names in customers && !isOwn;
   const who = `${isCustomer && isFriends ? FRIEND : names.toUpperCase()} ${town.paper.money.length}`;
   return everybody.includes(names) ? `PIX ${who}` : who;
 };

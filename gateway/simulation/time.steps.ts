@@ -24,3 +24,18 @@ export const restart = step<object>({
   says: () => "The gateway stops, and starts again.",
   take: (_, town) => town.restart(),
 });
+
+/** Nobody works for some days: debts fall due, months end, and the system does alone what is due each night. */
+export const holidays = step<{ days: number }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice) => ({ days: choice.one([4, 12, 31]) }),
+  says: ({ days }) => `The shop is closed for ${days} days.`,
+  take: async ({ days }, town) => {
+    for (let day = 0; day < days; day++) {
+      const midnight = new Date(Date.now() + 24 * HOUR).setHours(0, 5, 0, 0);
+      await town.waitUntil(midnight);
+      await town.waitUntil(midnight + 8 * HOUR);
+    }
+  },
+});

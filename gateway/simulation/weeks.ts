@@ -17,7 +17,7 @@ const LOST = 6;
 const DAILY = ["till", "time"];
 const AREAS = { minLength: 1, maxLength: 5 };
 /** Milliseconds for which a shorter story is looked for. */
-const PATIENCE = 8_000;
+const PATIENCE = 20_000;
 
 /** Takes the numbers one by one. 0 stands for the first of a list, so that stories become simpler with it. */
 function choiceOf(numbers: readonly number[]): Choice {

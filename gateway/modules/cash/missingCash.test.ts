@@ -147,6 +147,7 @@ it.each(["before", "after"])(
         key,
         descricao: key,
         tipoPagamento,
+        competence: new Date(Date.now() - 40 * 86_400_000).toISOString(),
       });
     const closing = await shop.count("lia", 0, { pix: 45 });
     const bankSays = async () => {
@@ -160,6 +161,9 @@ it.each(["before", "after"])(
     expect(balanceOf(ana, bank.caixaId)).toBe(90_00);
     const { explicacoes } = await shop.closing(closing.id);
     expect(explicacoes).toMatchObject([{ modalidade: tipoPagamento, valor: -45 }]);
+    // The loss and what takes it back stand in one month, though the sale was in another.
+    const corrected = ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", sourceId: closing.id } });
+    expect(new Set(corrected.map(({ competence, createdAt }) => dayOf((competence || createdAt)!))).size).toBe(1);
     // Only the third Pix waits for a line. What the count has corrected is nobody's money.
     await bank.says([0, 45, "PIX RECEBIDO BIA"], [0, 45, "PIX RECEBIDO NEI"], [0, -45, "PIX ENVIADO ATACADO"]);
     await bank.matches(await bank.suggests());

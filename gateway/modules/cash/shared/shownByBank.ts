@@ -27,8 +27,10 @@ export function trustBank(context: Context, turnoId: string): void {
   const shown = missing - toCents(sum(open.map(({ valor }) => valor)));
   const first = received.find((movement) => !open.includes(movement));
   if (shown <= 0 || !first) return;
-  const there = { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra" };
-  explain(context, closing, there, closing.decididoEm);
+  // The loss is taken back in its own month, whenever the Pix had come.
+  const { decididoEm: at } = closing;
+  const there = { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra", competence: at };
+  explain(context, closing, there, at);
 }
 
 /** Whether the count of its till has found this Pix to be other money, such as cash: a line of its amount is rather somebody else's. */
