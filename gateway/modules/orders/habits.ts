@@ -144,6 +144,11 @@ export class Habits {
     if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, most: part, whole, times: part ? 1 : 0 });
   }
 
+  /** Whether somebody has done it at all. */
+  has(habit: keyof typeof habits, name: string): boolean {
+    return Boolean(this.week[habit]?.some((one) => one.name === name && one.part));
+  }
+
   /** What is conspicuous in this week, or in the last four. */
   lines({ store, orgId }: Context): string[] {
     const day = today();

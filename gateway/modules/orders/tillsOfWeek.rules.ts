@@ -165,6 +165,9 @@ function addMerged(
   }
 }
 
+/** What may happen to a sale before it is paid. */
+const UNPAID = ["left", "cancelled"] as const;
+
 /** What the visits of customers were booked for. */
 function bookedIn(context: Context, from: string, until: string): Map<string, Cents> {
   const booked = new Map<string, Cents>();
@@ -189,7 +192,7 @@ joinWeek({
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
-    const receivers = new Set<string>();
+    const [writers, receivers, received] = [new Set<string>(), new Set<string>(), new Map<string, Cents>()];
     const bills: { sale: PedidoJson; receiver: string; total: Cents }[] = [];
     const served = new Map<string, { name: string; sold: Cents }>();
     for (const sale of soldIn(context, SALES, from, until)) {
@@ -212,10 +215,9 @@ joinWeek({
       habits.add("guaranteed", guarantor, isLong ? total : 0, total);
       if (!cashReceiver) habits.add("typed", typistOf(sale.limites?.userId), letOff(sale), total + letOff(sale));
       // Either could have taken something out; a repair is agreed with who has written it.
-      for (const one of new Set(isRepair(sale) ? [writer] : [writer, receiver])) {
-        habits.add(leftOf(sale), one, 0, total);
-        if (!isRepair(sale)) habits.add("cancelled", one, 0, total);
-      }
+      for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
+      writers.add(writer);
+      if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
       for (const [id, cents] of goneFrom(sale)) habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       if (receiver) receivers.add(receiver);
@@ -240,6 +242,9 @@ joinWeek({
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = bookedIn(context, from, until);
     for (const [visit, { name, sold }] of served) habits.add("left", name, (booked.get(visit) ?? 0) - sold);
+    // With whoever only receives, and has taken out nothing, no customer changes his mind: salesmen are no worse than he.
+    for (const [name, cents] of received)
+      for (const habit of UNPAID) if (writers.has(name) || habits.has(habit, name)) habits.add(habit, name, 0, cents);
     return [...habits.lines(context), ...weights.lines(context), ...numbers.lines()].join("\n");
   },
 });
