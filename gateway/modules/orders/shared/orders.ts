@@ -256,10 +256,23 @@ export function withAlteration(
     userId: user?.id,
     userName: user?.name,
   };
-  return { ...order, alteracoes: [...(order.alteracoes ?? []), alteration] };
+  return { ...order, alteracoes: withoutOldest(order, [...(order.alteracoes ?? []), alteration]) };
 }
 
 export const ENTERED = "Inclusão";
+/** So many changes are kept beside the entries of what is still there: every call reads them with the document. */
+const MOST_CHANGES = 500;
+function withoutOldest(
+  { produtos = [], servicos = [] }: PedidoJson,
+  all: PedidoAlteracaoJson[],
+): PedidoAlteracaoJson[] {
+  if (all.length <= 2 * MOST_CHANGES) return all;
+  const here = new Set([...produtos, ...servicos].map(({ id }) => id));
+  const others = all.filter(({ id, tipo }) => tipo !== ENTERED || !here.has(id));
+  const old = new Set(others.slice(0, -MOST_CHANGES));
+  return all.filter((one) => !old.has(one));
+}
+
 export const hasEntered = ({ alteracoes = [] }: PedidoJson, id: string): boolean =>
   alteracoes.some((alteration) => alteration.id === id && alteration.tipo === ENTERED);
 /** Since when a line stands in its document. */
