@@ -1363,12 +1363,14 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
     habits.add("left", "Ivo", 0, 100_00);
   }
   expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);
-  // Nor does somebody hide what he does by typing a few thousand too much.
-  const others = new Habits();
-  for (const part of [...Array.from({ length: 9 }, () => 379_60), 206_700_00, 206_700_00])
-    others.add("cancelled", "Ana", part, 400_00);
-  others.add("cancelled", "Ivo", 0, 4_000_00);
-  expect(others.lines(boss)).toEqual([expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/)]);
+  // Nor does somebody hide what he does by typing a few thousand too much, or by trifles.
+  for (const more of [Array<number>(2).fill(206_700_00), Array<number>(12).fill(4_90)]) {
+    const others = new Habits();
+    for (const part of [...Array<number>(9).fill(379_60), ...more]) others.add("cancelled", "Ana", part);
+    for (let slip = 0; slip < 3; slip++) others.add("cancelled", "Ivo", 189_80);
+    for (const name of ["Ana", "Ivo"]) others.add("cancelled", name, 0, 5_000_00);
+    expect(others.lines(boss)).toEqual([expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/)]);
+  }
 });
 
 it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {

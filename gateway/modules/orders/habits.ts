@@ -54,11 +54,9 @@ const habits = {
 interface Share {
   name: string;
   part: Cents;
-  /** The dearest of it in a week: once is no habit. */
-  most?: Cents;
-  /** The part, and its squares, with nothing in it that is far dearer than the others: by so much it may be off by chance. */
-  even?: Cents;
-  squares?: number;
+  /** What it was each time, the dearest first, and the dearest of each week: once is no habit. */
+  each?: Cents[];
+  dearest?: Cents[];
   whole: Cents;
   times: number;
 }
@@ -68,32 +66,25 @@ type Shares = ReadonlyMap<string, Share>;
 type Week = Record<string, Share[]>;
 
 const sumOf = (all: readonly number[]): number => all.reduce((sum, one) => sum + one, 0);
-const maxOf = (all: readonly number[]): number => all.reduce((most, one) => Math.max(most, one), 0);
+const totalOf = (all: readonly Share[], member: "part" | "whole" | "times"): number =>
+  sumOf(all.map((one) => one[member]));
 
-const totalOf = (all: readonly Share[], member: "part" | "even" | "whole" | "times" | "squares"): number =>
-  sumOf(all.map((one) => one[member] ?? 0));
-
-/** Somebody types 300 in place of 3, and that hides nothing else. */
-const DEARER = 3;
-function evened(all: readonly Share[]): Share[] {
-  return [...Map.groupBy(all, ({ name }) => name).values()].flatMap((own) => {
-    const parts = own.flatMap(({ part }) => part || []).toSorted((a, b) => a - b);
-    const most = DEARER * (parts[Math.floor(parts.length / 2)] ?? 0);
-    return own.map((one) => {
-      const even = Math.min(one.part, most);
-      return { ...one, even, squares: even ** 2 };
-    });
-  });
-}
-
-const joined = (all: readonly Share[] = [], mostOf = maxOf): Shares =>
+const MOST_TIMES = 200;
+const joined = (all: readonly Share[] = []): Shares =>
   new Map(
     [...Map.groupBy(all, ({ name }) => name)].map(([name, own]) => {
-      const most = mostOf(own.map((one) => one.most ?? 0));
       const [part, whole, times] = [totalOf(own, "part"), totalOf(own, "whole"), totalOf(own, "times")];
-      return [name, { name, part, most, even: totalOf(own, "even"), squares: totalOf(own, "squares"), whole, times }];
+      const each = own.flatMap((one) => one.each ?? []).toSorted((a, b) => b - a);
+      const dearest = own.flatMap((one) => one.dearest ?? []);
+      return [name, { name, part, each: each.slice(0, MOST_TIMES), dearest, whole, times }];
     }),
   );
+
+/** Their sum, and how far it may be off by chance, if none of them counts for more than `most`. */
+const upTo = (all: readonly Cents[], most: Cents): { sum: Cents; squares: number } => {
+  const parts = all.map((one) => Math.min(one, most));
+  return { sum: sumOf(parts), squares: sumOf(parts.map((one) => one ** 2)) };
+};
 
 /** So much more than colleagues is no accident, if it is so many times what chance would do. */
 const [FAR_MORE, BY_CHANCE] = [3, 1.7];
@@ -103,21 +94,22 @@ const FEW = 5;
 /** Beside those who have sold hardly anything, any part would be far more. */
 function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
   const all = [...shares.values()];
-  const [parts, wholes] = [totalOf(all, "part"), totalOf(all, "whole")];
-  const [evens, squares] = [totalOf(all, "even"), totalOf(all, "squares")];
-  const usualOf = ({ part, most = 0, even = part }: Share): Cents => Math.min(part - most, even);
+  // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
   const isFarMore = (own: Share): boolean => {
-    const [othersPart, othersWhole] = [parts - own.part, wholes - own.whole];
+    const others = all.filter((one) => one !== own);
+    const othersWhole = totalOf(others, "whole");
     if (!own.whole || FAR_MORE * othersWhole < own.whole) return false;
-    const { even = 0, squares: ownSquares = 0 } = own;
     const rate = own.whole / othersWhole;
-    const doubt = Math.sqrt(ownSquares + rate ** 2 * (squares - ownSquares));
-    return usualOf(own) > FAR_MORE * rate * othersPart && even - rate * (evens - even) > BY_CHANCE * doubt;
+    const othersEach = others.flatMap((one) => one.each ?? []);
+    return [...new Set(own.each)].some((most) => {
+      const [part, theirs] = [upTo(own.each ?? [], most), upTo(othersEach, most)];
+      const usual = part.sum - upTo(own.dearest ?? [], most).sum;
+      const doubt = Math.sqrt(part.squares + rate ** 2 * theirs.squares);
+      const isMuch = 100 * usual >= percent * own.whole && usual > FAR_MORE * rate * theirs.sum;
+      return isMuch && part.sum - rate * theirs.sum > BY_CHANCE * doubt;
+    });
   };
-  const isHabit = (own: Share) =>
-    Number(lately.get(own.name)?.part) >= WORTH_A_LINE &&
-    own.times >= times &&
-    100 * usualOf(own) >= percent * own.whole;
+  const isHabit = (own: Share) => Number(lately.get(own.name)?.part) >= WORTH_A_LINE && own.times >= times;
   if (!all.some((own) => isHabit(own) && isFarMore(own))) return "";
   const names = all
     .filter(({ whole }) => whole > 0)
@@ -141,7 +133,8 @@ export class Habits {
 
   add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
-    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, most: part, whole, times: part ? 1 : 0 });
+    const each = part ? [part] : [];
+    if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, each, whole, times: each.length });
   }
 
   /** Whether somebody has done it at all. */
@@ -154,9 +147,9 @@ export class Habits {
     const day = today();
     const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
     const before = known.filter(([last]) => last > addDays(day, -7 * WEEKS) && last < day);
-    const now = Object.fromEntries(
-      Object.entries(this.week).map(([key, all]) => [key, [...joined(evened(all)).values()]]),
-    );
+    const ofWeek = (all: readonly Share[]): Share[] =>
+      [...joined(all).values()].map((one) => ({ ...one, dearest: one.each!.slice(0, 1) }));
+    const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
     store.put(KNOWN, orgId, {
       id: "weeks",
       data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
@@ -165,7 +158,7 @@ export class Habits {
       const lately = joined(now[key]);
       const names = compared(lately, limits);
       if (names) return `${what}: ${names}`;
-      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])], sumOf);
+      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
       const percent = OF_MONTH * (limits.percent ?? 0);
       const ofAll = compared(all, { ...limits, times: OFTEN, percent }, lately);
       return ofAll ? `${what} em quatro semanas: ${ofAll}` : [];

@@ -97,10 +97,10 @@ function isSeated({ consumptionControl, alteracoes = [] }: PedidoJson): boolean 
 
 /**
  * Whether somebody ordered so long ago that it may have been anybody: the sale can be waiting for a stranger who pays what it costs
- * today. At the counter, who is nobody of the register pays within the hour.
+ * today. At the counter everybody pays within the hour.
  */
 function isOldIn(order: PedidoJson): (entered: PedidoAlteracaoJson) => boolean {
-  const hours = order.pessoa?.id || isSeated(order) ? 12 : 1;
+  const hours = isSeated(order) ? 12 : 1;
   return ({ tipo, createdAt }) => tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > hours * HOUR;
 }
 

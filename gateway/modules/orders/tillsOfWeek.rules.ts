@@ -130,20 +130,21 @@ function savedByKits(context: Context): (sale: PedidoJson) => Cents {
     }, 0);
 }
 
-/** Unpaid sales that were cancelled: repairs, and of the others those that nobody was told of at once. */
+/** What cancelled sales still asked for: repairs, and of the others what nobody was told of at once. */
 function addCancelled(context: Context, habits: Habits, from: string, until: string): void {
   const cancelled = orders(context).parts(members, {
     match: { tipo: SALES, situacao: "CANCELADO" },
     conditions: between("createdAt", from, until),
   });
   for (const sale of cancelled) {
-    // What was only planned has brought nothing.
-    const wasPaid = sale.pagamentos?.some(({ id = "" }) => findMovement(context, SALE, id));
-    if (wasPaid || (sale.totalVisto?.contado && !isRepair(sale))) continue;
     const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
     const declined = toCents(sale.valorTotal) + left;
-    if (isRepair(sale)) habits.add("repairs", sale.cancelamentoUsuarioNome ?? "", declined, declined);
-    else habits.add("cancelled", sale.cancelamentoUsuarioNome ?? "", declined);
+    // What was only planned to be paid has brought nothing.
+    const paid = (sale.pagamentos ?? []).filter(({ id = "" }) => findMovement(context, SALE, id));
+    const refunded = paid.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
+    const name = sale.cancelamentoUsuarioNome ?? "";
+    if (isRepair(sale)) habits.add("repairs", name, declined - refunded, declined);
+    else habits.add("cancelled", name, declined - refunded - toCents(sale.totalVisto?.contado));
   }
 }
 
