@@ -1,6 +1,6 @@
 /** A driver is paid from the till, and the bill for it is entered days later. */
 import "../../../core/zone.ts";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
@@ -77,4 +77,30 @@ it("pays the market's paper notes with the round sum that was taken out of the s
   await pay(271.2, { withdrawnBefore: true });
   const standing = ana.records(MovimentoCaixaSchema).list().filter(isStanding);
   expect([shop.inSafe(), standing.filter(({ valor }) => Number(valor) > 0)]).toEqual([-781.2, []]);
+});
+
+it("misses nothing in the drawer after change came back, or a payment with last month's cash was a mistake", async () => {
+  const shop = makeShop("ice");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }).id!;
+  const pay = async (valor: number) => {
+    const [{ id } = {}] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: `${valor}` }, [
+      { key: "1", descricao: "Gelo", valor },
+    ]);
+    const pagamento = { formaPagamentoId, valor };
+    const request = { id, pagamento, withdrawnBefore: true };
+    const paid = await call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", request);
+    return { id, pagamentoId: paid.pagamento!.id };
+  };
+  shop.sell("lia", 300);
+  await shop.pay("ana", 100, { tipoPagamento: "DINHEIRO" });
+  await shop.pay("ana", 12, { tipoPagamento: "DINHEIRO", operacao: "c" });
+  await pay(88);
+  expect([shop.mustHold(), shop.inSales()]).toEqual([212, 212]);
+  await shop.accept(await shop.count("lia", 212), "stays");
+  await shop.pay("ana", 60, { tipoPagamento: "DINHEIRO" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await call(ana, "POST", "/contas/delete-pagamento", await pay(60));
+  vi.useRealTimers();
+  expect([shop.mustHold(), shop.inSales()]).toEqual([152, 152]);
 });

@@ -142,18 +142,19 @@ function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, ba
 function paidWith(context: Context, title: ContasJson, payment: Payment, taken: MovimentoCaixaJson): Payment {
   const { id = "", caixa, userId, userName } = taken;
   const isOver = dayOf(taken.createdAt!).slice(0, 7) < today().slice(0, 7);
-  const { turnoId = "", gaveta, competence, createdAt } = isOver ? { createdAt: new Date().toISOString() } : taken;
+  const then: MovimentoCaixaJson = isOver ? { createdAt: new Date().toISOString() } : taken;
   const reason = `Pagamento da conta nº ${title.numero}`;
-  const undone = reverseMovement(context, id, reason, { turnoId, competence, createdAt });
+  const undone = reverseMovement(context, id, reason, {
+    ...pick(then, ["competence", "createdAt"]),
+    turnoId: then.turnoId ?? "",
+  });
+  const { turnoId = "", gaveta = "", competence, createdAt } = undone;
   const change = -toCents(taken.valor) - paidBy(title, payment);
   const back = change ? changeOf(context, taken, change) : undefined;
-  if (back)
-    reverseMovement(context, back.id!, "Troco do que saiu antes", {
-      ...pick(back, ["competence", "createdAt"]),
-      turnoId: "",
-    });
+  // So much less has left the same drawer, wherever the change was put.
+  if (back) reverseMovement(context, back.id!, "Troco do que saiu antes", { turnoId, competence, createdAt });
   else if (change) withdraw(context, taken, change, undone);
-  return { ...payment, dataHora: undone.createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
+  return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
 
 /** The payment of a bill, as it was if the till or the safe had given its cash before. */
@@ -169,12 +170,13 @@ export function payWithAdvance(context: Context, titleId: string, taken: Movimen
   bookPayment(context, titleId, paidWith(context, title, payment, taken));
 }
 
-/** Whoever cancels such a payment has not got its cash back: it has left the till all the same, for something else. */
+/** Whoever cancels such a payment has not got its cash back: it leaves again for something else, from where it has come back to. */
 export function withdrawAgain(context: Context, { movimentoCaixaId = "", dataHora }: PagamentoJson): void {
   const movements = context.records(MovimentoCaixaSchema);
-  const { valor } = movements.find(movimentoCaixaId) ?? {};
-  const back = movements
+  const { valor, reversedById = "" } = movements.find(movimentoCaixaId) ?? {};
+  const replaced = movements
     .list({ match: { source: [...SOURCES], createdAt: dataHora } })
     .find((one) => one.reversesId && Number(one.valor) > 0);
-  if (back) withdraw(context, movements.get(back.reversesId!), -toCents(valor), back);
+  const back = movements.find(reversedById);
+  if (replaced && back) withdraw(context, movements.get(replaced.reversesId!), -toCents(valor), back);
 }
