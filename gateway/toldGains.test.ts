@@ -697,17 +697,28 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   expect(told!.data!.words).toEqual(['"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"']);
 });
 
-it("so does a released price that its customer has declined, and somebody pays", async () => {
+it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {
   const yago = hire("Yago");
   const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 480 }];
-  for (const answer of [{}, { respostaCliente: "RESPOSTA_CLIENTE_RECUSADO" } as const]) {
+  const quote = async (answer: PedidoJson = {}) => {
     const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "orc", produtos } });
     const respostaClienteInfo = { respondidoEm: new Date(Date.now() + 1000).toISOString() };
     const quotes = boss.records(PedidoSchema);
-    quotes.update(pedido.id!, { ...quotes.get(pedido.id!), ...answer, respostaClienteInfo });
-    await post(yago, `/pedidos/${pedido.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
-  }
+    const liberacao = { userId: "loja.admin", liberadoEm: pedido.createdAt };
+    quotes.update(pedido.id!, { ...quotes.get(pedido.id!), ...answer, respostaClienteInfo, liberacao });
+    return pedido.id!;
+  };
+  const order = (id: string) =>
+    post(yago, `/pedidos/${id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  const declined = { respostaCliente: "RESPOSTA_CLIENTE_RECUSADO" } as const;
+  await order(await quote());
+  expect(toldOf("Yago")).toEqual([]);
+  await order(await quote(declined));
   expect(toldOf("Yago")).toEqual([expect.stringMatching(/^Yago: R\$\s209,00 em devoluções, descontos/)]);
+  const ids = [await quote(declined), await quote()];
+  const { pedido } = await post<{ pedido: PedidoJson }>(yago, "/pedidos/mescla", { tipo: "orc", ids });
+  await order(pedido.id!);
+  expect(toldOf("Yago")).toEqual([expect.stringMatching(/^Yago: R\$\s627,00 em devoluções, descontos/)]);
 });
 
 it("so does what somebody has typed as paid by a transfer, and taken back with its sale or before", async () => {

@@ -28,6 +28,7 @@ import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
+import { partsOf } from "./shared/separate.ts";
 import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
 import {
   changeOrder,
@@ -126,12 +127,17 @@ function isAgreed({ store, orgId, users }: Context, { liberacao, limites }: Pedi
 
 /** Whether the customer wanted nothing of what was agreed to for him, whoever has put that down. */
 function isDeclined(context: Context, quote: PedidoJson): boolean {
-  const { respostaCliente, respostaClienteInfo, liberacao } = quote;
+  const { respostaCliente, respostaClienteInfo, liberacao, createdAt = "" } = quote;
+  const agreedAt = liberacao?.liberadoEm ?? "";
   const declined = [
     respostaCliente === "RESPOSTA_CLIENTE_RECUSADO" ? respostaClienteInfo?.respondidoEm : undefined,
     lastIn(context, quote, "RECUSADO"),
   ];
-  return declined.some((moment = "") => moment > (liberacao?.liberadoEm ?? ""));
+  // One that was merged from others has their prices, unless somebody has agreed since.
+  return (
+    declined.some((moment = "") => moment > agreedAt) ||
+    (agreedAt <= createdAt && partsOf(context, quote).some(({ part }) => isDeclined(context, part)))
+  );
 }
 
 /** Nobody has to release a price that was within the limits when it was promised, though the list's has risen since. */
