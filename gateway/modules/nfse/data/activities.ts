@@ -50,6 +50,7 @@ export const activities: Readonly<Record<string, string>> = {
   "8591100": "Ensino de esportes",
   "8592903": "Ensino de música",
   "8593700": "Ensino de idiomas",
+  "8599601": "Formação de condutores",
   "8599603": "Treinamento em informática",
   "8599604": "Treinamento em desenvolvimento profissional e gerencial",
   "8599699": "Outras atividades de ensino não especificadas anteriormente",

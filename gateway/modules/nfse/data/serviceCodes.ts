@@ -198,7 +198,7 @@ const rows: Row[] = [
   [
     "080201",
     "Instrução, treinamento, orientação pedagógica e educacional, avaliação de conhecimentos de qualquer natureza",
-    "8591100 8592903 8593700 8599603 8599604 8599699",
+    "8591100 8592903 8593700 8599601 8599603 8599604 8599699",
   ],
 
   // --- Hospedagem e turismo
