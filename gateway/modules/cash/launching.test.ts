@@ -1122,6 +1122,16 @@ it("a boleto that was paid late is paid by its line, though the bank's interest 
   expect([await launched(bank, 1891.36, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 1891_36]);
 });
 
+it("a late boleto is paid by whom its line names, though a neighbour's is due for nearly as much", async () => {
+  const bank = makeBank();
+  const terms = { tipoPagamento: "BOLETO", multaPercentual: 2, jurosMesPercentual: 1 };
+  const other = owe("rec", "Júlia Prado", 420, { ...terms, vencimento: startOf(ago(12)) });
+  const own = owe("rec", "Ivone Castro", 420, { ...terms, vencimento: startOf(ago(2)) });
+  await bank.says([1, 428.54, "LIQUIDACAO BOLETO IVONE CASTRO"]);
+  expect(await launched(bank, 428.54)).toMatch(/: R\$.420,00 estão em aberto .*Ivone.*8,54 são a multa e os juros/);
+  expect([await launched(bank, 428.54, "SIM"), isPaid(own), isPaid(other)]).toEqual(["done", true, false]);
+});
+
 /** A bill as it was typed, perhaps without naming anybody, and the line that pays it. */
 const enter = (descricao: string, valor: number, more: object = {}) => {
   const line = { key: "1", descricao, valor, vencimento: startOf(ago(200)), ...more };

@@ -10,7 +10,7 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { broughtDebt, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, paidOn, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
@@ -158,7 +158,7 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
   const { context, line, paid } = asked;
   const chargedOn = (one: Invoice) => paid - toCents(one.title!.valorAberto);
   const [late] = open
-    .filter((one) => dayOf(one.due!) < paidOn(line) && chargedOn(one) > 0)
+    .filter((one) => dayOf(one.due!) < dayOf(line.data!) && chargedOn(one) > 0)
     .filter((one) => chargedOn(one) <= percentOf(paid, MOST_INTEREST))
     .toSorted((one, other) => Math.abs(paid - one.owed) - Math.abs(paid - other.owed));
   return (
@@ -182,7 +182,11 @@ export const ofBoletos: Recogniser = (asked) => {
       about: [],
       agree: readFirst,
     };
-  const open = dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  const around = dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  // Where the bank tells who has paid, it is nobody else's.
+  const named = new Set(asked.accounts.flat().map(idOf));
+  const own = around.filter((one) => named.has(idOf(one)));
+  const open = own.length ? own : around;
   // One of just this amount is found by itself.
   if (open.some(({ owed }) => owed === paid)) return undefined;
   const slips = open.map((one) => ({
