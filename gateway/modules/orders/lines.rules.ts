@@ -182,7 +182,7 @@ function isOutdated(context: Context, order: PedidoJson, line: PedidoProdutoJson
 /** Whether what was ordered by weight comes to a little more on the scale: nobody has ordered more of it. */
 function isWeighed({ alteracoes }: PedidoJson, { id, un, quantidade }: PedidoProdutoJson, weight: number): boolean {
   const ordered = alteracoes?.find((one) => one.id === id && one.tipo === ENTERED)?.quantidade;
-  return isByWeight(un) && Number(quantidade) === Number(ordered) && weight <= Number(ordered) * 1.1;
+  return isByWeight(un) && Number(quantidade) >= Number(ordered) && weight <= Number(ordered) * 1.1;
 }
 
 /** The changed line. What is ordered beyond its former quantity has the terms of its own hour, and a line of its own where these are others. */

@@ -614,18 +614,21 @@ it("further pieces of a line have the price of their own hour, in both direction
 it("goods that weigh a little more than ordered stay one line, and an offer for other products divides none", async () => {
   ana.records(ProdutoSchema).create({ nome: "Tomate", un: "KG", valorUnitario: 8, situacao: "ATIVO" }, "tomate");
   await makeRule({ nome: "Quarta", diaSemanaQuarta: true, itens: [{ itemId: "tomate", descontoPercentual: 25 }] });
-  const weigh = async (produtoId: string, weight: number) => {
+  const weigh = async (produtoId: string, ...weights: number[]) => {
     setTime("2027-04-07T20:00");
-    const { id, produtos: [line] = [] } = await order({ produtos: [{ produtoId, quantidade: 5 }] });
+    let pedido = await order({ produtos: [{ produtoId, quantidade: 5 }] });
     setTime("2027-04-08T07:00");
-    const product = { ...line, quantidade: weight };
-    const changed = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}/produtos/${line!.id}`, {
-      product,
-      known: line,
-    });
-    return [changed.pedido.valorTotal, changed.pedido.produtos!.length];
+    for (const quantidade of weights) {
+      const [known] = pedido.produtos!;
+      const path = `/pedidos/${pedido.id}/produtos/${known!.id}`;
+      ({ pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", path, {
+        product: { ...known, quantidade },
+        known,
+      }));
+    }
+    return [pedido.valorTotal, pedido.produtos!.length];
   };
-  expect([await weigh("tomate", 5.1), await weigh("tomate", 10), await weigh("mel", 6)]).toEqual([
+  expect([await weigh("tomate", 5.05, 5.1), await weigh("tomate", 10), await weigh("mel", 6)]).toEqual([
     [30.6, 1],
     [70, 2],
     [165, 1],
