@@ -97,10 +97,11 @@ function isSeated({ consumptionControl, alteracoes = [] }: PedidoJson): boolean 
 
 /**
  * Whether somebody ordered so long ago that it may have been anybody: the sale can be waiting for a stranger who pays what it costs
- * today. At the counter everybody pays within the hour.
+ * today. At the counter everybody pays within the hour, and at home when the courier comes.
  */
 function isOldIn(order: PedidoJson): (entered: PedidoAlteracaoJson) => boolean {
-  const hours = isSeated(order) ? 12 : 1;
+  const isBrought = Boolean(order.delivery?.statusHistory?.length);
+  const hours = isSeated(order) || isBrought ? 12 : 1;
   return ({ tipo, createdAt }) => tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > hours * HOUR;
 }
 
