@@ -1132,6 +1132,14 @@ it("a late boleto is paid by whom its line names, though a neighbour's is due fo
   expect([await launched(bank, 428.54, "SIM"), isPaid(own), isPaid(other)]).toEqual(["done", true, false]);
 });
 
+it("where all pupils owe the same each month, a mother pays for her own child", async () => {
+  const bank = makeBank();
+  const son = owe("rec", "Nelson Braga", 427, { vencimento: startOf(ago(11)) });
+  owe("rec", "Júlia Prado", 427, { vencimento: startOf(ago(1)) });
+  await bank.says([4, 427, "PIX RECEBIDO ALINE BRAGA"]);
+  expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([son]);
+});
+
 /** A bill as it was typed, perhaps without naming anybody, and the line that pays it. */
 const enter = (descricao: string, valor: number, more: object = {}) => {
   const line = { key: "1", descricao, valor, vencimento: startOf(ago(200)), ...more };

@@ -162,8 +162,14 @@ export function propose(
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     const isOthers = ({ id, person }: Counterpart) => told.get(line.amount)!.has(id) && !isNamedIn(line.text, person);
-    return found.slice(0, 50).map(({ proposal, likelihood, counterpart }) => ({
-      likelihood: likelihood - (isOthers(counterpart) ? 0.2 : 0),
+    // Where all owe the same each month, parents pay for their own child, though a stranger's is due some days nearer.
+    const isFamilys = ({ kind, person }: Counterpart) => kind === "title" && isFamilyNamedIn(line.text, person);
+    const first = found.slice(0, 50);
+    const hasFamilys = first.some(({ counterpart }) => isFamilys(counterpart));
+    const isStrangers = (one: Counterpart) =>
+      hasFamilys && one.kind === "title" && !isFamilys(one) && !isNamedIn(line.text, one.person);
+    return first.map(({ proposal, likelihood, counterpart }) => ({
+      likelihood: likelihood - (isOthers(counterpart) ? 0.2 : 0) - (isStrangers(counterpart) ? 0.1 : 0),
       proposal:
         proposal.contaId && others > 0
           ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
