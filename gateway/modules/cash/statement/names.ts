@@ -1,14 +1,21 @@
 /** Who is named in the text of a bank line. */
 import { fold } from "../../../core/filter.ts";
 
-const wordsOf = (text: string): string[] => [
-  ...new Set(
-    fold(text)
+const split = new Map<string, readonly string[]>();
+const MOST_SPLIT = 20_000;
+
+/** Each of a month's lines is compared with each of those who have paid its amount. */
+function wordsOf(text: string): readonly string[] {
+  let words = split.get(text);
+  if (!words) {
+    if (split.size >= MOST_SPLIT) split.clear();
+    const all = fold(text)
       .replace(/\bcia\b/g, "companhia")
-      .split(/[^a-z\d]+/)
-      .filter((word) => word.length > 2),
-  ),
-];
+      .split(/[^a-z\d]+/);
+    split.set(text, (words = [...new Set(all.filter((word) => word.length > 2))]));
+  }
+  return words;
+}
 
 /** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
 const SHORTENED = 4;
