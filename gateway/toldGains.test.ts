@@ -1407,3 +1407,27 @@ it("who has paid for his appointment when he booked it, weeks ahead, stands in n
   const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
   expect(words.map(({ body }) => body).join()).not.toMatch("Agenda:");
 });
+
+it("what all colleagues have every week, such as exchanges, is no news until one has far more, and then once", async () => {
+  const start = Date.now() + 400 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const [alice, breno] = [hire("Alice"), hire("Breno")];
+  const wordOf = async (week: number, hers: number, his: number) => {
+    const at = (day: number) => vi.setSystemTime(start + (7 * week + day) * 86_400_000);
+    const entry = { what: "Devolução", actionUrl: "/devolucao", isUsual: true };
+    for (let day = 1; day <= 5; day++) {
+      at(day);
+      tellTakenBack(alice, { ...entry, amount: hers });
+      tellTakenBack(breno, { ...entry, amount: his });
+    }
+    at(7);
+    const now = new Date().toISOString();
+    await tellWeek(boss);
+    const notices = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+    return notices.find(({ title }) => title === "Resumo da semana")?.body;
+  };
+  const words = [await wordOf(0, 50_00, 50_00), await wordOf(1, 99_00, 25_00), await wordOf(2, 99_00, 25_00)];
+  vi.useRealTimers();
+  expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00$/), undefined]);
+});

@@ -41,6 +41,9 @@ const WORTH_A_LOOK = 100_00;
 const WORTH_A_LINE = 200_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
+const USUAL_DAYS = 28;
+/** Three of four days have less than the one that counts as usual. */
+const BUSY = 0.75;
 
 export interface DayEntry {
   /** "Pedido Nº 12: 2 × Chope" */
@@ -105,15 +108,15 @@ function tellOrAdd(
   }
 }
 
-/** What a user was told of it on an ordinary day of the last week. The word of the week has it, too. */
+/** What a user was told of it on an ordinary day of the last weeks. The word of the week has it, too. */
 function usualDay(context: Context, userId: string, daySumOf: string): Cents {
-  const conditions = between("createdAt", startOf(addDays(today(), -7)), startOf(today()));
+  const conditions = between("createdAt", startOf(addDays(today(), -USUAL_DAYS)), startOf(today()));
   const days = context
     .records(NotificationSchema)
     .list({ match: { userId }, conditions })
     .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? 0)] : []))
     .toSorted((one, other) => one - other);
-  return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) / 2)]!;
+  return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) * BUSY)]!;
 }
 
 /** Tells who may hear of the event, or adds it to what they were told of this user today. `of`: "em devoluções". */
@@ -190,24 +193,66 @@ const ofWeek = defineEvent({
   group: "vendas",
 });
 const TOLD = "gateway.WeekNotice";
-/** Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. */
-function sumsOfWeek(notices: readonly NotificationJson[]): string[] {
-  const total = (own: readonly NotificationJson[]): Cents =>
-    own.reduce((sum, { data }) => sum + Number(data?.quiet ?? 0) - Number(data?.told ?? 0), 0);
+/** So much more than colleagues do is worth a line. */
+const FAR_MORE = 3;
+/** What goes on in the same way, and isn't twice as much by now, is told again after so many days. */
+const AGAIN_DAYS = 42;
+const WEEKS = USUAL_DAYS / 7;
+
+/** What was told of each colleague lately, by what it is about. */
+type ToldSums = Record<string, { day: string; cents: Cents }>;
+
+const wordsIn = ({ data }: NotificationJson): string[] => (data?.words as string[] | undefined) ?? [];
+
+/** Of how much nobody was called. */
+const untold = (notices: readonly NotificationJson[]): Cents =>
+  notices.reduce((sum, { data }) => sum + Number(data?.quiet ?? 0) - Number(data?.told ?? 0), 0);
+
+/** What it comes to in a week for each colleague who does the same, in this one or in the last ones. */
+function usualWeek(week: readonly NotificationJson[], lately: readonly NotificationJson[]): Cents {
+  const colleagues = new Set([...week, ...lately].map(({ data }) => data!.daySumOf)).size;
+  return colleagues ? Math.max(untold(week), untold(lately) / WEEKS) / colleagues : 0;
+}
+
+/**
+ * Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. In many shops each of
+ * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks.
+ */
+function sumsOfWeek(
+  notices: readonly NotificationJson[],
+  lately: readonly NotificationJson[],
+  told: ToldSums,
+): string[] {
+  const day = today();
+  const isNews = (own: readonly NotificationJson[], cents: Cents): boolean => {
+    const { of, daySumOf } = own[0]!.data!;
+    // Of what somebody has written, each new text is news.
+    const known = new Set(lately.flatMap(wordsIn));
+    if (own.flatMap(wordsIn).some((text) => !known.has(text))) return true;
+    const last = told[String(daySumOf)];
+    if (last && last.day > addDays(day, -AGAIN_DAYS) && cents < 2 * last.cents) return false;
+    const ofOthers = ({ data }: NotificationJson) => data?.of === of && data?.daySumOf !== daySumOf;
+    return cents > FAR_MORE * usualWeek(notices.filter(ofOthers), lately.filter(ofOthers));
+  };
   const lines = Array.from(
     Map.groupBy(notices, ({ data }) => String(data!.of)),
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
-        .map((own) => ({ own, cents: total(own) }))
+        .map((own) => ({ own, cents: untold(own) }))
         .filter(({ cents }) => cents >= WORTH_A_LINE)
         .toSorted((one, other) => other.cents - one.cents);
-      const names = shares.map(({ own, cents }) => {
-        const words = [...new Set(own.flatMap(({ data }) => (data!.words as string[] | undefined) ?? []))];
+      const news = shares.filter(({ own, cents }) => isNews(own, cents));
+      for (const { own, cents } of news) told[String(own[0]!.data!.daySumOf)] = { day, cents };
+      const names = (news.length ? shares : []).map(({ own, cents }) => {
+        const words = [...new Set(own.flatMap(wordsIn))];
         const quoted = words.length ? ` (${someOf(words)})` : "";
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });
       const about = of[0]!.toLocaleUpperCase("pt-BR") + of.slice(1);
-      return { cents: shares.reduce((sum, { cents }) => sum + cents, 0), line: `${about}: ${names.join(", ")}` };
+      return {
+        cents: news.length && shares.reduce((sum, { cents }) => sum + cents, 0),
+        line: `${about}: ${names.join(", ")}`,
+      };
     },
   );
   return lines
@@ -231,12 +276,17 @@ function countsOfWeek(notices: readonly NotificationJson[]): string[] {
   );
 }
 
-function textOfWeek(notices: readonly NotificationJson[]): string {
+function textOfWeek(notices: readonly NotificationJson[], lately: readonly NotificationJson[], told: ToldSums): string {
   const counted = Map.groupBy(
     notices.filter(({ data }) => data?.daySumOf && !data.of),
     ({ data }) => data!.daySumOf,
   );
-  const lines = [...sumsOfWeek(notices.filter(({ data }) => data?.of)), ...[...counted.values()].flatMap(countsOfWeek)];
+  const sums = sumsOfWeek(
+    notices.filter(({ data }) => data?.of),
+    lately,
+    told,
+  );
+  const lines = [...sums, ...[...counted.values()].flatMap(countsOfWeek)];
   return shorten(lines.join("\n"), MOST_OF_WEEK);
 }
 
@@ -254,21 +304,27 @@ export async function tellWeek(context: Context): Promise<void> {
   const { store, orgId } = context;
   const until = startOf(today());
   const weekAgo = startOf(addDays(today(), -7));
-  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? weekAgo);
+  const known = store.get(TOLD, orgId, "last")?.data;
+  const last = String(known?.until ?? weekAgo);
   if (last > weekAgo) return;
-  const conditions = between("createdAt", last, until);
+  const weeksAgo = startOf(addDays(dayOf(last), -USUAL_DAYS));
   const lines: { permission: Permission; text: string }[] = [];
   for (const { permission, textOf } of weekLines) lines.push({ permission, text: await textOf(context, last, until) });
   context.transaction(() => {
-    store.put(TOLD, orgId, { id: "last", data: { until } });
+    const told = structuredClone(known?.told ?? {}) as unknown as Record<string, ToldSums>;
     for (const user of members(context)) {
       const userId = user.id!;
-      const notices = context.records(NotificationSchema).list({ match: { userId }, conditions });
+      const inbox = context.records(NotificationSchema);
+      const [notices, lately] = [
+        [last, until],
+        [weeksAgo, last],
+      ].map(([from, to]) => inbox.list({ match: { userId }, conditions: between("createdAt", from!, to!) }));
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
-      const body = [...own, textOfWeek(notices)].filter(Boolean).join("\n");
+      const body = [...own, textOfWeek(notices!, lately!, (told[userId] ??= {}))].filter(Boolean).join("\n");
       if (body)
         notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
     }
+    store.put(TOLD, orgId, { id: "last", data: { until, told } as unknown as JsonObject });
   });
 }
 everyDay(tellWeek);
