@@ -193,6 +193,30 @@ const readLine = async (copy: Town, text: string, cents: number) =>
 
 another.push(
   (choice, town) => {
+    const name = choice.one((["Bruna", "Lia"] as const).filter((one) => town.paper.owes(one) < 0));
+    const text = `PIX ENVIADO ${name}`;
+    const open = (copy: Town) => openTitles(copy, { tipo: "pag", pessoaId: staff[name].id });
+    const sumOf = (titles: readonly ContasJson[]) =>
+      titles.reduce((sum, { divida = 0 }) => sum + Math.round(100 * divida), 0);
+    return {
+      says: `${name} gets her commissions in one Pix. Each is entered, and found in the bank's file; or nobody enters them before.`,
+      one: async (copy) => {
+        const titles = await open(copy);
+        await inTurn(titles, ({ id, divida }) =>
+          copy.call("Ana", "POST", "/contas/add-pagamento", {
+            ...{ id, tipo: "pag", pagamento: { formaPagamentoId: "pix", valor: divida } },
+          }),
+        );
+        await readLine(copy, text, -sumOf(titles));
+        await matchLines(copy);
+      },
+      other: async (copy) => {
+        await readLine(copy, text, -sumOf(await open(copy)));
+        await launchLine(copy, text);
+      },
+    };
+  },
+  (choice, town) => {
     const sale = unpaid(choice, town);
     const text = `PIX RECEBIDO ${sale.customer}`;
     const owed = async (copy: Town) =>

@@ -1,6 +1,6 @@
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { newId } from "../core/records.ts";
-import { priceOf, reais, type Line } from "./paper.ts";
+import { priceOf, reais, type Line, type Moved } from "./paper.ts";
 import {
   cents,
   changeLines,
@@ -244,8 +244,10 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
       if (place === `drawer ${by}`) town.payOut(by, sale.customer, paper.lies(place, own), sale);
       else
         // Each slip is missing where it was.
-        for (const [hand, lines] of Map.groupBy(own, (line) => line.by))
+        for (const lines of Map.groupBy(own, (line) => (line.by === UNSAID ? line : line.by)).values()) {
+          const [{ by: hand }] = lines as [Moved];
           paper.pay(place, sale.customer, paper.lies(place, lines), hand === UNSAID ? "office" : hand, sale);
+        }
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     refillLetters(town, sale);
