@@ -252,7 +252,11 @@ function owe(
   if (first && !byAcquirer && !isPast) {
     // Also before a boleto: somebody has to issue and send it first.
     const isExpected = Boolean(agreement) || isUsualMonth(context, order) || isNextStage(order, payment);
-    const bought = { documentId: order.id!, amount: toCents(payment.valorPago) };
+    // Whoever makes a planned payment effective need not have given the credit.
+    const entry = order.events?.find(
+      ({ type, createdAt = "" }) => type === "PEDIDO_EVENT_TYPE_PAYMENT_ADDED" && createdAt >= payment.createdAt!,
+    );
+    const bought = { documentId: order.id!, amount: toCents(payment.valorPago), userId: entry?.userId };
     tellBoughtOnCredit(context, pessoa.id!, bought, dayOf(first.vencimento!), isExpected);
   }
   // One call for each instalment, whose key links it to its title.

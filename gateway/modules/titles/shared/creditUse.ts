@@ -6,7 +6,7 @@ import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { tellCustomer, type News } from "../../people/shared/customerNews.ts";
-import { tellUnseenCredit } from "./firstCredit.ts";
+import { type Bought, tellUnseenCredit } from "./firstCredit.ts";
 
 /** Nobody is told what he does himself. */
 const tell = (context: Context, personId: string, newsOf: (company: string) => News, days?: number): boolean =>
@@ -38,16 +38,16 @@ export const tellLetterCancelled = (context: Context, personId: string, amount: 
 export function tellBoughtOnCredit(
   context: Context,
   personId: string,
-  { documentId, amount }: { documentId: string; amount: Cents },
+  bought: Bought,
   firstDue: Day,
   hasBill: boolean,
 ): void {
   const person = context.records(PersonSchema).find(personId);
   if (!person) return;
-  const price = formataDinheiro(fromCents(amount));
+  const price = formataDinheiro(fromCents(bought.amount));
   const news = (company: string) => ({
     subject: `Compra a prazo em ${company}`,
     text: `${company} registrou no seu nome uma compra a prazo de ${price}, a pagar a partir de ${dayText(firstDue)}.`,
   });
-  tellUnseenCredit(context, person, amount, documentId, hasBill || tell(context, personId, news));
+  tellUnseenCredit(context, person, bought, hasBill || tell(context, personId, news));
 }

@@ -73,18 +73,30 @@ const unseen = defineEvent({
   permission: CREDIT,
 });
 
+export interface Bought {
+  documentId: string;
+  amount: Cents;
+  /** Who has entered it as a purchase on credit. */
+  userId?: string;
+}
+
 /** Whoever gives credit reads what was sold to somebody whom nobody knows, or who could not be told. */
 export function tellUnseenCredit(
   context: Context,
   person: PersonJson,
-  sold: Cents,
-  documentId: string,
+  { documentId, amount: sold, userId }: Bought,
   isTold: boolean,
 ): void {
   if (!context.caller.user || (isTold && (usesLimits(context) || isVouched(context, person)))) return;
   const amount = sold - agreedOf(context, CREDIT, person.id!, documentId);
   const [what, actionUrl] = [person.name ?? "", `/pessoas?id=${person.id}`];
-  tellOfDay(context, unseen, "em vendas a prazo a conferir", { what, amount, actionUrl, isUsual: true });
+  tellOfDay(context, unseen, "em vendas a prazo a conferir", {
+    what,
+    amount,
+    actionUrl,
+    isUsual: true,
+    by: userId && !mayGive(context) ? context.users.find(userId) : undefined,
+  });
 }
 
 /**
