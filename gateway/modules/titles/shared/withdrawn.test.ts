@@ -41,8 +41,9 @@ it("pays a bill once whose cash had left the till before", async () => {
   expect(await outcome(pay(id))).toMatch(/139,20 saíram do caixa/);
   await pay(id, { withdrawnBefore: true });
   expect([shop.inSafe(), shop.inSales(), shop.mustHold()]).toEqual([60.8, 0, 0]);
-  // The withdrawal has paid that bill, and no other.
-  shop.sell("lia", 139.2);
+  // The withdrawal has paid that bill, and no other. Neither has what the owner takes home each evening.
+  shop.sell("lia", 339.2);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 200, motivo: "Retirada" });
   expect((await pay(bill("second"))).contas!.situacao).toBe("QUITADO");
   expect(shop.inSales()).toBe(0);
 });

@@ -92,8 +92,12 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   const isUnnamed = isUnnamedIn(context);
   const taken = withdrawalsFor(context, title, cents);
   const equal = taken.filter(isJust(cents));
+  // What owners take home from the till each evening is no such sum.
   const isLarger = (movement: MovimentoCaixaJson) =>
-    isUnnamed(movement) && movement.createdAt! >= sinceDays(MARKET_DAYS) && cents * 2 >= -toCents(movement.valor);
+    movement.source === "MANUAL" &&
+    isUnnamed(movement) &&
+    movement.createdAt! >= sinceDays(MARKET_DAYS) &&
+    cents * 2 >= -toCents(movement.valor);
   return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
