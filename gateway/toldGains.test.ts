@@ -1397,6 +1397,21 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
   }
 });
 
+it("colleagues differ: the same one is conspicuous again after six weeks, or with twice as much", () => {
+  const start = Date.now() + 500 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const linesAfter = (days: number, times: number): number => {
+    vi.setSystemTime(start + days * 86_400_000);
+    const habits = new Habits();
+    for (let slip = 0; slip < times; slip++) habits.add("cancelled", "Rui", 100_00);
+    for (const name of ["Rui", "Eva"]) habits.add("cancelled", name, 0, 2_000_00);
+    return habits.lines(boss).length;
+  };
+  const told = [linesAfter(0, 6), linesAfter(7, 6), linesAfter(14, 13), linesAfter(56, 6)];
+  vi.useRealTimers();
+  expect(told).toEqual([1, 0, 1, 1]);
+});
+
 it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {
   const start = Date.now() + 300 * 86_400_000;
   const at = (day: number) => new Date(start + day * 86_400_000).toISOString();

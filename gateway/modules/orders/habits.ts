@@ -86,13 +86,19 @@ const upTo = (all: readonly Cents[], most: Cents): { sum: Cents; squares: number
   return { sum: sumOf(parts), squares: sumOf(parts.map((one) => one ** 2)) };
 };
 
-/** So much more than colleagues is no accident, if it is so many times what chance would do. */
-const [FAR_MORE, BY_CHANCE] = [3, 1.7];
+/** So much more than colleagues is no accident, if it is as sure as by the fewest that are a habit, all alike and beside none of theirs. */
+const [FAR_MORE, NEARLY] = [3, 0.98];
 const WORTH_A_LINE = 50_00;
 const FEW = 5;
 
+interface Found {
+  names: string;
+  /** Who is conspicuous. */
+  by: readonly Share[];
+}
+
 /** Beside those who have sold hardly anything, any part would be far more. */
-function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): string {
+function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): Found {
   const all = [...shares.values()];
   // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
   const isFarMore = (own: Share): boolean => {
@@ -106,19 +112,19 @@ function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, 
       const usual = part.sum - upTo(own.dearest ?? [], most).sum;
       const doubt = Math.sqrt(part.squares + rate ** 2 * theirs.squares);
       const isMuch = 100 * usual >= percent * own.whole && usual > FAR_MORE * rate * theirs.sum;
-      return isMuch && part.sum - rate * theirs.sum > BY_CHANCE * doubt;
+      return isMuch && part.sum - rate * theirs.sum > NEARLY * Math.sqrt(times) * doubt;
     });
   };
   const isHabit = (own: Share) => Number(lately.get(own.name)?.part) >= WORTH_A_LINE && own.times >= times;
-  if (!all.some((own) => isHabit(own) && isFarMore(own))) return "";
-  const names = all
+  const by = all.filter((own) => isHabit(own) && isFarMore(own));
+  const names = (by.length ? all : [])
     .filter(({ whole }) => whole > 0)
     .toSorted((a, b) => b.part / b.whole - a.part / a.whole)
     .map(({ name, part, whole }, place) => {
       const share = `${Math.round((100 * part) / whole)}%${place ? "" : ` ${of}`}`;
       return `${name} ${formataDinheiro(fromCents(part))} (${share})`;
     });
-  return someOf(names);
+  return { names: someOf(names), by };
 }
 
 const KNOWN = "gateway.Habits";
@@ -127,6 +133,11 @@ const WEEKS = 4;
 const OFTEN = 8;
 /** Changed minds are a smaller part of a month than of their busiest week. */
 const OF_MONTH = 2 / 3;
+
+/** Colleagues differ, and the same one is conspicuous again: after so many days, or with twice as much. */
+const AGAIN_DAYS = 42;
+const DEARER = 3;
+type Told = Record<string, { day: string; part: Cents }>;
 
 export class Habits {
   private readonly week: Week = {};
@@ -154,14 +165,28 @@ export class Habits {
       id: "weeks",
       data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
     });
-    return Object.entries<Habit>(habits).flatMap(([key, { what, ...limits }]) => {
+    const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as Told;
+    const lineOf = (what: string, { names, by }: Found): string => {
+      const news = by.filter(({ name, each = [] }) => {
+        const key = `${what} ${name}`;
+        const last = told[key];
+        // A typing error makes nothing usual.
+        const { sum: part } = upTo(each, DEARER * (each[Math.floor(each.length / 2)] ?? 0));
+        const isKnown = last && last.day < day && last.day > addDays(day, -AGAIN_DAYS) && part < 2 * last.part;
+        if (!isKnown) told[key] = { day, part };
+        return !isKnown;
+      });
+      return news.length ? `${what}: ${names}` : "";
+    };
+    const lines = Object.entries<Habit>(habits).flatMap(([key, { what, ...limits }]) => {
       const lately = joined(now[key]);
-      const names = compared(lately, limits);
-      if (names) return `${what}: ${names}`;
+      const found = compared(lately, limits);
+      if (found.names) return lineOf(what, found) || [];
       const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
       const percent = OF_MONTH * (limits.percent ?? 0);
-      const ofAll = compared(all, { ...limits, times: OFTEN, percent }, lately);
-      return ofAll ? `${what} em quatro semanas: ${ofAll}` : [];
+      return lineOf(`${what} em quatro semanas`, compared(all, { ...limits, times: OFTEN, percent }, lately)) || [];
     });
+    store.put(KNOWN, orgId, { id: "told", data: told as unknown as JsonObject });
+    return lines;
   }
 }
