@@ -722,16 +722,16 @@ it("so does a released price that its customer has declined, and somebody pays, 
 });
 
 it("so does credit for somebody whom nobody knows, for who has planned it, whoever makes it effective", async () => {
-  const [abel, quirina] = [hire("Abel"), hire("Quirina", "cashier")];
+  const [wagner, quirina] = [hire("Wagner"), hire("Quirina", "cashier")];
   const credit = { nome: "Na conta", tipoPagamento: "CREDIARIO", disponivelVenda: true, lancarContasReceber: true };
   const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(credit);
-  const { id } = abel.records(PersonSchema).create({ name: "Fulano de Tal" });
+  const { id } = wagner.records(PersonSchema).create({ name: "Fulano de Tal" });
   const order = { pessoa: { id }, produtos: [{ produtoId: "grinder", quantidade: 1 }] };
-  const { pedido } = await post<{ pedido: PedidoJson }>(abel, "/pedidos", { pedido: order });
+  const { pedido } = await post<{ pedido: PedidoJson }>(wagner, "/pedidos", { pedido: order });
   const payments = [{ formaPagamentoId, valorPago: 689 }];
-  await post(abel, `/pedidos/${pedido.id}/payments`, { skipFinancialPostings: true, payments });
+  await post(wagner, `/pedidos/${pedido.id}/payments`, { skipFinancialPostings: true, payments });
   await post(quirina, `/pedidos/${pedido.id}/effectuate`, {});
-  expect([toldOf("Quirina"), toldOf("Abel")]).toEqual([[], ["Abel: R$ 689,00 em vendas a prazo a conferir hoje"]]);
+  expect([toldOf("Quirina"), toldOf("Wagner")]).toEqual([[], ["Wagner: R$ 689,00 em vendas a prazo a conferir hoje"]]);
 });
 
 it("so does what somebody has typed as paid by a transfer, and taken back with its sale or before", async () => {
