@@ -1140,6 +1140,20 @@ it("where all pupils owe the same each month, a mother pays for her own child", 
   expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([son]);
 });
 
+it("who has paid somebody's instalment before, and sends less now, pays a part of the next one", async () => {
+  const bank = makeBank();
+  const pupil = ana.records(PersonSchema).create({ name: "Gisele Tavares" });
+  const about = { pessoaId: pupil.id };
+  const [first, next] = [11, 4].map((days) =>
+    owe("rec", "Gisele Tavares", 433, { ...about, vencimento: startOf(ago(days)) }),
+  );
+  await bank.says([11, 433, "PIX RECEBIDO RENATO QUEIROGA"]);
+  expect([await launched(bank, 433, "SIM"), isPaid(first!)]).toEqual(["done", true]);
+  await bank.says([3, 350, "PIX RECEBIDO RENATO QUEIROGA"]);
+  expect(await launched(bank, 350)).toMatch(/Gisele Tavares tem R\$.433,00 em aberto/);
+  expect([await launched(bank, 350, "SIM"), titles(ana).get(next!).valorAberto]).toEqual(["done", 83]);
+});
+
 /** A bill as it was typed, perhaps without naming anybody, and the line that pays it. */
 const enter = (descricao: string, valor: number, more: object = {}) => {
   const line = { key: "1", descricao, valor, vencimento: startOf(ago(200)), ...more };

@@ -69,6 +69,12 @@ const payers = {
     const all = theirs.length ? [...theirs, asked.invoices].flat().toSorted(byDue) : [];
     return all.length > (theirs[0]?.length ?? 0) ? [all, ...theirs] : theirs;
   },
+  /** For whom the same sender has paid before: a father sends a part of the month, or rounds it. */
+  usual({ context, line, paid, sender }: Asked): readonly Account[] {
+    const person = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
+    const theirs = person ? accountsWith(context, line, { ids: [person] }) : [];
+    return theirs.filter((account) => paid < owedIn(account));
+  },
   /** Friends pay for each other: those first for whom the same sender has paid before. */
   anybody(asked: Asked): readonly Account[] {
     const { context, line } = asked;

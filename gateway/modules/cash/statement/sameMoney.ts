@@ -68,6 +68,7 @@ const incoming: Ranked = {
     owedBy("nameless", "nearly"),
     owedBy("family", "aPart"),
     owedBy("stranger", "aHalf"),
+    owedBy("usual", "about"),
   ],
   hardly: [paidTwice, paidAhead, owedBy("anybody", "exactly"), owedBy("nameless", "aPart"), ofBroughtDebts],
 };
