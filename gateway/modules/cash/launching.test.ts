@@ -1154,6 +1154,19 @@ it("who has paid somebody's instalment before, and sends less now, pays a part o
   expect([await launched(bank, 350, "SIM"), titles(ana).get(next!).valorAberto]).toEqual(["done", 83]);
 });
 
+it("of equal instalments, that of whom the same sender has paid for before is asked about first", async () => {
+  const bank = makeBank();
+  const pupil = ana.records(PersonSchema).create({ name: "Alan Vidigal" });
+  const about = { pessoaId: pupil.id };
+  owe("rec", "Alan Vidigal", 311.18, { ...about, vencimento: startOf(ago(20)) });
+  await bank.says([20, 311.18, "PIX RECEBIDO VERA LUCIA QUEIROGA"]);
+  await launched(bank, 311.18, "SIM");
+  for (const days of [4, 1, 0]) owe("rec", "Alan Vidigal", 431, { ...about, vencimento: startOf(ago(days)) });
+  for (const days of [5, 2]) owe("rec", "Gisele Tavares", 431, { vencimento: startOf(ago(days)) });
+  await bank.says([4, 431, "PIX RECEBIDO VERA LUCIA QUEIROGA"]);
+  expect(await launched(bank, 431)).toMatch(/^MESMO_DINHEIRO: R\$.431,00 .*\(Alan Vidigal\)/);
+});
+
 /** A bill as it was typed, perhaps without naming anybody, and the line that pays it. */
 const enter = (descricao: string, valor: number, more: object = {}) => {
   const line = { key: "1", descricao, valor, vencimento: startOf(ago(200)), ...more };

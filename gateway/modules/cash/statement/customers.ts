@@ -223,6 +223,8 @@ const distance = ({ paid }: Asked, account: Account): Cents =>
 export const owedBy =
   (who: keyof typeof payers, amount: keyof typeof amounts): Recogniser =>
   (asked) =>
-    payers[who](asked)
-      .toSorted((one, other) => distance(asked, one) - distance(asked, other))
-      .flatMap((account) => amounts[amount](asked, account) ?? []);
+    // Where all owe just this amount, what else is open tells nothing.
+    (amount === "exactly"
+      ? payers[who](asked)
+      : payers[who](asked).toSorted((one, other) => distance(asked, one) - distance(asked, other))
+    ).flatMap((account) => amounts[amount](asked, account) ?? []);
