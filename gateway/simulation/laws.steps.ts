@@ -218,6 +218,8 @@ another.push(
   },
   (choice, town) => {
     const sale = unpaid(choice, town);
+    // Of two alike the older one is paid.
+    choice.one(openSales(town).filter(({ customer }) => customer === sale.customer).length > 1 ? [] : [sale]);
     const text = `PIX RECEBIDO ${sale.customer}`;
     const owed = async (copy: Town) =>
       Math.round(

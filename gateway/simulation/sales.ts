@@ -98,7 +98,8 @@ export async function enterSale(town: Town, { by, customer, lines, isDelivered }
       ...(isDelivered && { delivery: { deliveryMethod: "DELIVERY_METHOD_STANDARD" } }),
     },
   });
-  const sale: Sale = { id: pedido.id!, customer, seller: by === "Ana" ? "" : by, lines, isDelivered };
+  const seller = by === "Ana" ? "" : by;
+  const sale: Sale = { id: pedido.id!, soldAt: Date.now(), customer, seller, lines, isDelivered };
   town.sales.push(sale);
   town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
   for (const { product, quantity } of isDelivered ? [] : lines)

@@ -21,7 +21,7 @@ import {
   UNSAID,
 } from "./sales.ts";
 import { NotNow, step, type Choice } from "./story.ts";
-import { customers, staff, SUPPLIER, type Customer, type Town } from "./town.ts";
+import { customers, staff, SUPPLIER, type Customer, type Sale, type Town } from "./town.ts";
 
 /** Money that came or went without anybody entering it. */
 interface News {
@@ -47,6 +47,9 @@ const everybody = [...Object.keys(customers), ...Object.keys(staff), "Fábrica"]
 const cardSales = ({ paper }: Town) =>
   new Set(paper.money.filter(({ to }) => to === "acquirer").map(({ at }) => dayOf(new Date(at))));
 
+/** Friends pay within some days. */
+const isOld = ({ soldAt = 0 }: Sale) => Date.now() - soldAt > 7 * 86_400_000;
+
 const kinds: ((choice: Choice, town: Town) => News)[] = [
   (choice, town) => {
     const name = choice.one(
@@ -67,6 +70,7 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
     return {
       says: `${sale.customer} sends the money for ${saleText(town, sale)}`,
       names: sale.customer,
+      isOwn: isOld(sale),
       amount: async () => cents((await readSale(town, sale)).divida),
       note(_, amount) {
         town.paper.pay(sale.customer, "bank", amount, UNSAID, sale);
@@ -110,6 +114,7 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
     return {
       says: `${sale.customer} sends a half of ${saleText(town, sale)}`,
       names: sale.customer,
+      isOwn: isOld(sale),
       async amount() {
         const { id } = customers[sale.customer as Customer];
         const titles = await openTitles(town, { tipo: "rec", pessoaId: id });
@@ -130,6 +135,7 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
     return {
       says: `${name} sends the money for all open sales at once`,
       names: name,
+      isOwn: open.some(isOld),
       async amount() {
         let all = 0;
         for (const sale of open) all += cents((await readSale(town, sale)).divida);

@@ -609,6 +609,8 @@ export class Town {
 }
 
 export interface Sale extends Deal {
+  /** When it was entered at the till. */
+  soldAt?: number;
   /** Whether João brings the goods on his truck. */
   isDelivered?: boolean;
   /** To which street, if that is not the customer's own, and what it costs, in cents. Such goods never come back. */
