@@ -388,6 +388,13 @@ it("expects of the next turn what really lies in the drawer", async () => {
   sell("r8", 90_00, "DINHEIRO");
   expect(await closeTill(0, { pix: 90 })).toMatchObject({ diferenca: 0 });
 
+  // A Pix of the day before that went back hides none that was forgotten.
+  const yesterdays = sell("p8", 17_00, "PIX");
+  await closeTill(0, { pix: 17 });
+  reverseMovement(ana, yesterdays.id!, "Desistência");
+  for (const [id, cents] of Object.entries({ p9: 20_00, p10: 5_00 })) sell(id, cents, "PIX");
+  expect(await closeTill(0, { pix: 20 })).toMatchObject({ diferenca: -5 });
+
   // A slip that nobody has taken out is no surplus that could stand for missing cash.
   const gone = sell("p6", 40_00, "PIX");
   reverseMovement(ana, gone.id!, "Desistência");

@@ -201,6 +201,7 @@ function slipsOf(
   const wentBack = movements
     .list({ match: { turnoId, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] }, conditions })
     .filter(({ reversesId, source }) => reversesId || source === "DEVOLUCAO");
+  const isOfOther = (paid = "") => Boolean(paid) && !turnoId.includes(movements.get(paid).turnoId ?? "");
   const inBooks = (modalidade: string) =>
     [...totals].reduce((cents, [type, amount]) => cents + (kindOf(type) === modalidade ? amount : 0), 0);
   const lackedBeside = (kind: string) =>
@@ -214,9 +215,12 @@ function slipsOf(
     const isOfKind = (type?: string) => kindOf(type) === modalidade;
     const own = wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento));
     const more = toCents(counted[field]) - inBooks(modalidade);
-    // What was typed as another kind is beside them, and missing there.
-    const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade));
-    for (const { id, tipoPagamento = "", valor, descricao } of former ?? []) {
+    // What was typed as another kind is beside them, and missing there. If nothing fits, others have counted those of their turns.
+    const former =
+      exactly(own, more) ??
+      exactly(own, more - lackedBeside(modalidade)) ??
+      own.filter(({ reversesId }) => isOfOther(reversesId));
+    for (const { id, tipoPagamento = "", valor, descricao } of former) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
