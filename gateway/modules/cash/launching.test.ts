@@ -1050,6 +1050,23 @@ it("card sales that were typed as cash come with the others of their day, and pa
   expect([isPaid(sale), isPaid(later), bank.balance(), till.balance()]).toEqual([true, false, 73_87, 0]);
 });
 
+it("a payout with a card sale that nobody has entered pays all others of its day, and none that was sold later", async () => {
+  const bank = makeBank();
+  const sell = (valor: number, days: number) => {
+    const sold = { tipoPagamento: "CARTAO DEBITO", valorVendido: valor / 0.985, vencimento: startOf(ago(days - 1)) };
+    const id = owe("rec", "Jurema Card", valor, sold);
+    dateBack(ana, id, startOf(ago(days)));
+    return id;
+  };
+  const [own, next] = [[1480, 1250].map((valor) => sell(valor, 80)), [110, 104].map((valor) => sell(valor, 78))];
+  await bank.says([79, 2930, "JUREMA CARD"], [77, 214, "JUREMA CARD"]);
+  expect(await launched(bank, 2930)).toMatch(/2\.730,00 em aberto em 2 contas. Os outros R\$.200,00 são lançados/);
+  expect([await launched(bank, 2930, "SIM"), ...[...own, ...next].map(isPaid)]).toEqual([
+    ...["done", true, true, false, false],
+  ]);
+  expect([await launched(bank, 214, "SIM"), ...next.map(isPaid)]).toEqual(["done", true, true]);
+});
+
 it("taxes that were entered one by one and paid at once are paid", async () => {
   const bank = makeBank();
   const taxes = [1012.07, 1583.26].map((valor, place) => {

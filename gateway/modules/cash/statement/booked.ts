@@ -3,26 +3,23 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
-import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { closings } from "../shared/drawer.ts";
-import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
+import { BANK_FEES } from "../shared/standardChart.ts";
+import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
-import { matchWithRest, payWhole } from "./paying.ts";
-import { isLessFee, PAYOUT_DAYS, salesBeside, someOf } from "./payouts.ts";
+import { matchWithRest } from "./paying.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
-import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, around, isLessFee, NEAR, TWIN_DAYS } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 
@@ -99,7 +96,7 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
 }
 
 /** Says where money is booked already. */
-const bookedIn = (asked: Asked, place = "", text = "", day?: string, cents = asked.paid): string =>
+export const bookedIn = (asked: Asked, place = "", text = "", day?: string, cents = asked.paid): string =>
   `${asked.money(cents)} já estão em "${place}": ${text} (${day}).`;
 
 /** Matches the line with a movement for just its money. */
@@ -162,47 +159,6 @@ export const waitingForLine: Recogniser = (asked) => {
   if (there < paid) return sentMore(asked, known, booked);
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
-};
-
-/** Money of cards that a till's count has found beyond what was entered: those sales were typed as cash. Some counts are decided on days later. */
-function countedAsCards(context: Context, { data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] {
-  const match = { source: "ACERTO", tipoPagamento: passedOnTypes };
-  const found = context
-    .records(MovimentoCaixaSchema)
-    .list({ match, conditions: around([data], PAYOUT_DAYS, GROUP_DAYS), orderBy: [{ fieldName: "createdAt" }] });
-  const countedAt = ({ sourceId = "", createdAt }: MovimentoCaixaJson) =>
-    closings(context).find(sourceId)?.dataHoraFinal ?? createdAt!;
-  return withoutLines(context, found).filter(
-    (one) => dayOf(countedAt(one)) <= dayOf(data) && mayStand(context, one) && mayBeHere(context, one),
-  );
-}
-
-/** A payout of cards with that of sales which were typed as cash, though the till's count has them as cards. */
-export const typedAsCash: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
-  const counted = isIncome ? countedAsCards(context, line) : [];
-  if (!counted.length) return undefined;
-  const sumOf = (some: readonly MovimentoCaixaJson[]) => toCents(sum(some.map(({ valor }) => valor)));
-  for (const sales of salesBeside(asked)) {
-    const some = someOf(counted).find((one) => one.length && isLessFee(sumOf(one), paid - owedIn(sales)));
-    if (!some) continue;
-    const kept = sumOf(some) + owedIn(sales) - paid;
-    const texts = [
-      ...some.map((one) => bookedIn(asked, one.caixaNome, one.descricao, onDay(one.createdAt), toCents(one.valor))),
-      sales.length && openIn(asked, sales),
-      kept && `${asked.money(kept)} ficam como taxa.`,
-    ];
-    return {
-      question: texts.filter(Boolean).join(" "),
-      about: [...some.map(({ id }) => id), ...sales.map(idOf)],
-      agree() {
-        const here = some.map((one) => bringHere(context, { ...line, valor: one.valor }, one));
-        const fee = { descricao: "Taxa de cartão", ...accountCalled(context, CARD_FEES) };
-        matchWithRest(context, line, [...here, ...payWhole(context, line, sales)], [], fee);
-      },
-    };
-  }
-  return undefined;
 };
 
 /**

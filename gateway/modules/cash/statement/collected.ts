@@ -18,7 +18,7 @@ import { comingTo } from "./groups.ts";
 import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { CARDS } from "./names.ts";
-import { inRows } from "./payouts.ts";
+import { inRows } from "./payoutSales.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** Whether the line may have paid boletos that are open here: the bank credits those of a day in one sum, and names them in a file of its own. */

@@ -1,269 +1,311 @@
 /**
- * What card companies, and others who pass money on, pay by a line of the bank's statement: the sales of some days, less their fee and what they
- * keep for themselves. To the cent it may be those of any days; if a fee has to explain the rest, it is what was expected about the line's day.
+ * What card companies, and others who pass money on, pay by a line of the bank's statement. All that they owe is held against it, with what they may
+ * have kept, and with what was typed otherwise: the least doubtful explanation of the whole amount holds.
  */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
-import { addDays, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, dayText } from "../../../../src/core/money/days.ts";
+import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
-import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { unexplained } from "../shared/counted.ts";
 import { closings } from "../shared/drawer.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, usuallyFor, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, openIn, paysPart, type Recogniser, type SameMoney } from "./asked.ts";
-import { standingAround } from "./counterparts.ts";
-import { comingTo } from "./groups.ts";
+import { type Asked, listed, openIn, paysPart, type Recogniser } from "./asked.ts";
+import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
+import { mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { CARDS, isNamedIn, isSent, namesOperator, SENT, SENT_BACK, VOUCHERS } from "./names.ts";
-import { matchWithRest, payWhole } from "./paying.ts";
+import { launch } from "./launching.ts";
+import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
+import { matchWithRest, payTogether, payWhole } from "./paying.ts";
+import {
+  ABOUT_NOW,
+  AT_ANY_TIME,
+  byDays,
+  isFromOperator,
+  isVoucher,
+  kindIn,
+  MOST_DAYS,
+  namesIn,
+  openByCards,
+  owedByCards,
+  owedByNow,
+  salesBehind,
+  together,
+  wordsOf,
+  type Sales,
+} from "./payoutSales.ts";
 import { namesSomebody } from "./people.ts";
-import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
+import { around, isLessFee, MOST_KEPT, NEAR, WIDE } from "./reach.ts";
 
-const wordsOf = ({ descricao = "" }: ExtratoLancamentoJson): string => fold(descricao);
-
-const namesIn = (open: readonly Invoice[]): string[] => open.flatMap(({ name = [] }) => name);
-
-/** Whether lines with these words have paid sales by card before: not all card companies have a name that is known here. */
-function hasPaidCards(context: Context, line: ExtratoLancamentoJson): boolean {
-  const { source, sourceId = "" } = usuallyFor(context, line) ?? {};
-  const title = source === "TITULO" ? titles(context).find(sourceId) : undefined;
-  return Boolean(title && isOperators(title));
-}
-
-/** Whether the line is of somebody who passes money on. */
-const isFromOperator = (context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean =>
-  namesOperator(line.descricao ?? "", namesIn(open)) || (!SENT.test(wordsOf(line)) && hasPaidCards(context, line));
-
-/** Which sales the bank's words name: "VISA CREDITO" and "VENDAS CREDITO" have those by credit card, and "CREDITO VISA" is any money that came. */
-function kindIn(line: ExtratoLancamentoJson): string | undefined {
-  const [, ...after] = wordsOf(line).split(CARDS);
-  const has = (word: RegExp) => after.some((text) => word.test(text));
-  if (has(/\bpix\b/)) return "PIX";
-  if (/\bdeb(ito)?\b/.test(wordsOf(line))) return "CARTAO DEBITO";
-  return has(/\bcred(ito)?\b/) || /\bvendas cred(ito)?\b/.test(wordsOf(line)) ? "CARTAO CREDITO" : undefined;
-}
-
-const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
-
-/** When sales are due that card companies pay now, in days before and after the line. */
-const ABOUT_NOW = [NEAR.title, GROUP_DAYS] as const;
-const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
-
-/** What all card companies owe, the earliest due first. */
-const openByCards = (
-  context: Context,
-  line: ExtratoLancamentoJson,
-  due: readonly [before: number, after: number],
-  conditions: readonly FilterConditionJson[] = [],
-): Invoice[] =>
-  openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, conditions).filter(({ title }) =>
-    isOperators(title!),
-  );
-
-/** Only that of whom the line names, if it does. */
-function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {
-  const [, line] = asked;
-  const text = wordsOf(line);
-  const owed = openByCards(...asked);
-  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
-  // Vouchers have companies of their own, and debit cards days of their own.
-  if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
-  const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
-  return named.length ? named : others;
-}
-
-/** Only that of whom or what the line names, if it does. */
-function owedByCards(...asked: Parameters<typeof openByCards>): Invoice[] {
-  const cards = owedByNamed(...asked);
-  const ofKind = cards.filter(({ title }) => title!.tipoPagamento === kindIn(asked[1]));
-  return ofKind.length ? ofKind : cards;
-}
-
-/** Sales that may come in one line. */
-interface Sales {
-  sales: readonly Invoice[];
-  /** How many days the line is away from those on which they were expected. */
-  apart: number;
-  /** Whether the same company owes others on these days, such as those by debit card. */
-  isPart?: boolean;
-}
-
-interface Payout extends Sales {
+/** What may come with the sales of some days, or be taken off them. */
+interface Beside {
   /** What the card company has kept for itself, such as the rent of its machine. */
-  bills: readonly Invoice[];
+  bills?: readonly Invoice[];
   /** What it has given back to customers. */
-  refunds: readonly MovimentoCaixaJson[];
-  /** What its fee has to explain: so much is missing, or came too much. */
+  refunds?: readonly MovimentoCaixaJson[];
+  /** Sales that were typed as cash, as a till's count has found them. */
+  counted?: readonly MovimentoCaixaJson[];
+  /** A sale that was typed as another kind of card, or another company's, and as which, with what came for it. */
+  other?: Invoice & { typed: string; paid?: Cents };
+}
+
+interface Payout extends Sales, Beside {
+  /** What the fee has to explain: so much is missing, or came too much. */
   kept: Cents;
+  /** How little likely it is: as a fee that differs from the usual one by so many percent. */
+  doubt: number;
+  /** Whether more has come than anybody knows of: a sale that was never entered. */
+  isMore?: boolean;
+  /** How much has come in all, if other lines of the day pay the same sales. */
+  inAll?: Cents;
 }
 
-/** Vouchers are paid out once a week. */
-const MOST_DAYS = 7;
+/** So doubtful is each day between a line and its sales. */
+const PER_DAY = 4;
+/** Something that waits to be taken off, or that a till's count has found. */
+const KNOWN = 1;
+/** Any fee of a company whose last payouts are not known. */
+const UNKNOWN_FEE = 3;
+/** A sale that was typed otherwise, though nobody has noticed it. */
+const MISTYPED = 5;
+/** A sale that was never entered. */
+const MISSING = 8;
 
-/** Days that follow each other, as many as come in one line. */
-export const inRows = <Day>(days: readonly Day[]): Day[][] =>
-  days.flatMap((_, first) =>
-    days.slice(first, first + MOST_DAYS).map((_, more) => days.slice(first, first + more + 1)),
-  );
-
-/** Debit and credit of one company come in lines of their own, or together, and some lines name no company. */
-const together = (open: readonly Invoice[]): Invoice[][] => {
-  const keys: ((one: Invoice) => string)[] = [
-    ({ name = "", title }) => `${name} ${title!.tipoPagamento}`,
-    ({ name = "" }) => name,
-    () => "",
-  ];
-  return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
-};
-
-/** What may come together of these sales, by the days on which they are expected: the bank credits those of a weekend on Monday. */
-function byDays({ data }: ExtratoLancamentoJson, open: readonly Invoice[], expected: (one: Invoice) => Day): Sales[] {
-  const apart = (day: Day) =>
-    Math.min(...[day, toBusinessDay(day, isBusinessDay)].map((one) => Math.abs(dayNumber(one) - dayNumber(data))));
-  // By now those of a weekend come together.
-  const byNow = (some: readonly Invoice[]) =>
-    Map.groupBy(
-      some.filter((one) => expected(one) <= dayOf(data!)),
-      (one) => `${toBusinessDay(expected(one), isBusinessDay)} ${one.name}`,
-    );
-  const all = byNow(open);
-  return together(open).flatMap((own) => {
-    const days = [...Map.groupBy(own, expected)].toSorted(([one], [other]) => one.localeCompare(other));
-    return inRows(days).map((row) => {
-      const sales = row.flatMap(([, some]) => some);
-      return {
-        sales,
-        apart: Math.max(apart(row[0]![0]), apart(row.at(-1)![0])),
-        isPart: [...byNow(sales)].some(([key, some]) => some.length < all.get(key)!.length),
-      };
-    });
-  });
-}
-
-/** Card companies take what went back from their next payout, which may come a month later, and after a weekend. */
-const REFUND_DAYS = 40;
-
-/** Money that customers got back on their cards, and that no line stands for yet. */
-const refundsByCard = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
-  withoutLines(
-    context,
-    standingAround(context, line, { tipoPagamento: passedOnTypes }, REFUND_DAYS, 1).filter(({ valor }) => valor! < 0),
-  );
+/** A fee explains only what was expected so many days around the line: among more, some come near to any amount. */
+const NEAR_DAYS = 3;
+/** Of what they pay months ahead, they keep more. */
+const MOST_KEPT_AHEAD = 20;
+/** Credit cards are paid out after a month and a weekend. */
+const PAYOUT_DAYS = 40;
 
 const givenBack = ({ valor }: MovimentoCaixaJson): Cents => -toCents(valor);
 const backIn = (refunds: readonly MovimentoCaixaJson[]): Cents => addCents(refunds.map(givenBack));
-
-/** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
-const MOST_KEPT = 8;
-/** Of what they pay months ahead, they keep more. */
-const MOST_KEPT_AHEAD = 20;
-/** A fee explains only what was expected so many days around the line: among more, some come near to any amount. */
-const NEAR_DAYS = 3;
-
-/** Whether so much has come of an amount that a fee explains the rest. */
-export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
-  come <= whole && whole - come <= percentOf(Math.abs(whole), most);
+const countedIn = (counted: readonly MovimentoCaixaJson[]): Cents => toCents(sum(counted.map(({ valor }) => valor)));
 
 /** The fee that the register expects: where theirs is lower, they pay so much more at most. */
 const feeIn = (sales: readonly Invoice[]): Cents =>
   addCents(sales.map(({ title }) => Math.max(0, toCents(title?.valorVendido) - toCents(title?.valor))));
 
-/** Whether nothing is missing or too much, but for the cent by which they round each fee otherwise. */
-const isExact = ({ sales, kept }: Payout): boolean => Math.abs(kept) <= sales.length;
-
-const isExplained = (one: Payout, most: number): boolean => {
-  const { sales, refunds, kept, apart } = one;
-  if (isExact(one)) return true;
-  if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return false;
-  if (kept > 0) return kept <= percentOf(owedIn(sales), most);
-  // What goes back may go without its fee.
-  return -kept <= feeIn(sales) + percentOf(backIn(refunds), MOST_KEPT);
-};
-
-/** None of them, one, or all. */
-export const someOf = <One>(all: readonly One[]): (readonly One[])[] => [[], ...all.map((one) => [one]), all];
-
-/** Whether card companies would have kept next to nothing: they have rather paid a sale more, such as one whose card was entered days later. */
-const isAlmostFree = ({ sales, refunds, kept }: Payout): boolean => !refunds.length && -2 * kept > feeIn(sales);
-
-/** The likeliest payout that brings so much: to the cent, then for a fee, then on its day, then with the least that nobody knows of. */
-function likeliest(
-  come: Cents,
-  possible: readonly Sales[],
-  due: readonly Invoice[],
-  refunds: readonly MovimentoCaixaJson[],
-  most = MOST_KEPT,
-): Payout | undefined {
-  // Few of these come near, and only they are looked at sale by sale.
-  const taken = someOf(due).flatMap((bills) =>
-    someOf(refunds).map((some) => ({ bills, refunds: some, off: owedIn(bills) + backIn(some) })),
-  );
-  const all = possible.flatMap((own) => {
-    const owed = owedIn(own.sales);
-    const missing = owed - come;
-    const some = missing > 0 && own.apart <= NEAR_DAYS ? comingTo(missing, refunds, givenBack) : undefined;
-    return [...taken, ...(some ? [{ bills: [], refunds: some, off: missing }] : [])]
-      .filter(({ off }) => Math.abs(missing - off) <= percentOf(owed + off, most))
-      .map(({ off, ...kept }): Payout => ({ ...own, ...kept, kept: missing - off }));
-  });
-  const unlikely = (one: Payout) => [
-    isExact(one) ? 0 : isAlmostFree(one) ? 2 : 1,
-    one.apart,
-    Math.abs(one.kept),
-    one.bills.length + one.refunds.length,
-  ];
-  return all
-    .filter((one) => isExplained(one, most))
-    .map((one) => [unlikely(one), one] as const)
-    .toSorted(([one], [other]) => one.map((part, place) => part - other[place]!).find(Boolean) ?? 0)[0]?.[1];
-}
-
 const soldFor = ({ valorVendido, valor }: ContasJson): Cents => toCents(valorVendido || valor);
 
-/** Whether a till's count of the day has found just a sale's amount less of its kind of card, and as much more of another kind. */
-function isCountedAs(context: Context, title: ContasJson, kind?: string): boolean {
-  const { tipoPagamento = "", createdAt = "" } = title;
-  return closings(context)
-    .list({ conditions: around([createdAt], 0, 1, "dataHoraFinal") })
-    .some((closing) => {
-      const isMore = ({ modalidade = "" }) =>
-        (kind ?? modalidade) === modalidade && unexplained(closing, modalidade) >= soldFor(title);
-      return unexplained(closing, tipoPagamento) === -soldFor(title) && closing.apuracoes?.some(isMore);
+/** What the line has brought, and how its company pays. */
+interface Money {
+  come: Cents;
+  /** Which part it keeps beyond the registered fee, as far as earlier lines with the same words tell. */
+  usual?: number;
+  /** The most that it may keep, in percent. */
+  most?: number;
+}
+
+/** Fees differ by card and contract, and few shops enter them all: how much more the last lines with the same words have kept. */
+function usuallyKept(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): number | undefined {
+  const last = lines(context).list({
+    match: { caixaId, descricao, situacao: "CONCILIADO" },
+    conditions: around([data], PAYOUT_DAYS, PAYOUT_DAYS, "data"),
+    orderBy: [{ fieldName: "data", direction: "DESC" }],
+    limit: 5,
+  });
+  const parts = last.flatMap((line) => {
+    const paid = movementsOfLine(line).flatMap((id) => {
+      const { source, sourceId = "" } = context.records(MovimentoCaixaSchema).find(id) ?? {};
+      return (source === "TITULO" && titles(context).find(sourceId)) || [];
     });
+    const owed = toCents(sum(paid.map(({ valor }) => valor)));
+    return owed ? 1 - toCents(line.valor) / owed : [];
+  });
+  return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
 }
 
-/** All sales of some days but one that was paid otherwise than it was typed, to the cent. */
-function allButMistyped(context: Context, come: Cents, possible: readonly Sales[]): Payout | undefined {
-  const near = possible.filter(({ apart }) => apart <= NEAR_DAYS).toSorted((one, other) => one.apart - other.apart);
-  for (const { sales, apart } of near) {
-    const missing = owedIn(sales) - come;
-    const typed = sales.find(({ owed, title }) => owed === missing && isCountedAs(context, title!));
-    if (typed) return { sales: sales.filter((one) => one !== typed), apart, bills: [], refunds: [], kept: 0 };
-  }
-  return undefined;
+/** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
+function doubtOfFee({ usual, most = MOST_KEPT }: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
+  // They round each fee otherwise.
+  if (Math.abs(kept) <= sales.length) return 0;
+  if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
+  const whole = owedIn(sales) + backIn(refunds);
+  // What goes back may go without its fee.
+  const least = -feeIn(sales) - (backIn(refunds) * MOST_KEPT) / 100;
+  if (kept < least || kept > (whole * most) / 100) return undefined;
+  if (usual !== undefined) return (300 * Math.abs(kept - usual * whole)) / whole;
+  // Who keeps next to nothing has rather paid a sale more.
+  return UNKNOWN_FEE + (100 * Math.abs(kept)) / whole + (!refunds.length && -2 * kept > feeIn(sales) ? MISTYPED : 0);
 }
 
-/** Other lines of the day that pay the same sales: one for each brand, or for each machine. */
-function besides(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): ExtratoLancamentoJson[] {
+/** The line as the payout of these sales, if their fee can explain it. */
+function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
+  const { bills = [], refunds = [] } = beside;
+  const payout = { ...own, ...beside, kept: owedIn(own.sales) - owedIn(bills) - backIn(refunds) - money.come };
+  const fee = doubtOfFee(money, payout);
+  if (fee === undefined) return [];
+  return [{ ...payout, doubt: fee + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN }];
+}
+
+const likeliest = (all: readonly Payout[]): Payout | undefined =>
+  all.toSorted((one, other) => one.doubt - other.doubt)[0];
+
+/** None of them, one, or all. */
+const someOf = <One>(all: readonly One[]): (readonly One[])[] => [
+  [],
+  ...all.map((one) => [one]),
+  ...(all.length > 1 ? [all] : []),
+];
+
+/** Card companies take what went back from their next payout, which may come a month later, and after a weekend. */
+const refundsByCard = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  withoutLines(
+    context,
+    standingAround(context, line, { tipoPagamento: passedOnTypes }, PAYOUT_DAYS, 1).filter(({ valor }) => valor! < 0),
+  );
+
+/** The counts of tills that have found other money than was entered, in the weeks before the line. */
+const countsBefore = (context: Context, { data = "" }: ExtratoLancamentoJson): FechamentoCaixaJson[] =>
+  closings(context)
+    .list({ conditions: around([data], PAYOUT_DAYS + 1, 0, "dataHoraFinal") })
+    .filter(({ apuracoes = [] }) => apuracoes.some(({ diferenca }) => diferenca));
+
+/** Whether a till's count of the day has found just a sale's amount less of its kind of card, and as much more of another kind. */
+function isCountedAs(counts: readonly FechamentoCaixaJson[], title: ContasJson, kind?: string): boolean {
+  const { tipoPagamento = "", createdAt = "" } = title;
+  const sold = Date.parse(createdAt);
+  return counts.some((closing) => {
+    const after = Date.parse(closing.dataHoraFinal!) - sold;
+    const isMore = ({ modalidade = "" }) =>
+      (kind ?? modalidade) === modalidade && unexplained(closing, modalidade) >= soldFor(title);
+    return (
+      after >= 0 &&
+      after <= 86_400_000 &&
+      unexplained(closing, tipoPagamento) === -soldFor(title) &&
+      closing.apuracoes?.some(isMore)
+    );
+  });
+}
+
+/** The sales but one that was not paid by card, or entered twice. */
+function withoutOne(money: Money, own: Sales, beside: Beside, counts: readonly FechamentoCaixaJson[]): Payout[] {
+  const { come, usual = 0 } = money;
+  const { bills = [], refunds = [] } = beside;
+  if (own.apart > 1) return [];
+  const surplus = owedIn(own.sales) * (1 - usual) - owedIn(bills) - backIn(refunds) - come;
+  const near = Math.max(own.sales.length, money.usual === undefined ? 0 : come / 300);
+  const fitting = own.sales
+    .filter(({ owed }) => Math.abs(owed - surplus) <= near)
+    .toSorted((one, other) => Math.abs(one.owed - surplus) - Math.abs(other.owed - surplus));
+  const noticed = fitting.find(({ title }) => isCountedAs(counts, title!));
+  const wrong = noticed ?? fitting[0];
+  if (!wrong || own.sales.length < 2) return [];
+  const strange = own.strange + (noticed ? KNOWN : MISTYPED);
+  return explained(money, { ...own, sales: own.sales.filter((one) => one !== wrong), strange }, beside);
+}
+
+/** What may come together with the sales of a day, though it was typed otherwise. */
+interface Mistyped extends Beside {
+  sold: Cents;
+  /** The days on which it was sold. */
+  days: readonly string[];
+  strange: number;
+  /** The most that its company may keep of it, in percent. */
+  most?: number;
+}
+
+/** Money of cards that a till's count has found beyond what was entered: those sales were typed as cash. Some counts are decided on days later. */
+function typedAsCash(context: Context, { data = "" }: ExtratoLancamentoJson): Mistyped[] {
+  const match = { source: "ACERTO", tipoPagamento: passedOnTypes };
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match, conditions: around([data], PAYOUT_DAYS, GROUP_DAYS), orderBy: [{ fieldName: "createdAt" }] });
+  const countedAt = ({ sourceId = "", createdAt }: MovimentoCaixaJson) =>
+    dayOf(closings(context).find(sourceId)?.dataHoraFinal ?? createdAt!);
+  const standing = withoutLines(context, found).filter(
+    (one) => countedAt(one) <= dayOf(data) && mayStand(context, one) && mayBeHere(context, one),
+  );
+  return someOf(standing)
+    .filter(({ length }) => length)
+    .map((counted) => ({ counted, sold: countedIn(counted), days: counted.map(countedAt), strange: KNOWN }));
+}
+
+/** Sales that were typed as another kind of card, as the till's count has found, or as another company's: many shops have a machine of each. */
+function typedAsOthers(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  counts: readonly FechamentoCaixaJson[],
+): Mistyped[] {
+  const kinds = [kindIn(line) ?? cardTypes].flat();
+  const lately = openByCards(context, line, AT_ANY_TIME, around([line.data!], PAYOUT_DAYS, 1));
+  const open = [
+    ...new Map([...openByCards(context, line, ABOUT_NOW), ...lately].map((one) => [idOf(one), one])).values(),
+  ];
+  const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
+  const own = open.filter(isTheirs);
+  const ownFee = Math.ceil((100 * feeIn(own)) / addCents(own.map(({ title }) => soldFor(title!))));
+  return open.flatMap((one) => {
+    const { tipoPagamento, createdAt } = one.title!;
+    const sale = { sold: soldFor(one.title!), days: [dayOf(createdAt!)] };
+    if (kinds.some((kind) => kind !== tipoPagamento && isCountedAs(counts, one.title!, kind)))
+      return { ...sale, strange: KNOWN, other: { ...one, typed: paymentTypeText(tipoPagamento) } };
+    // The fee may be that of either company.
+    return own.length && !isTheirs(one) && [kindIn(line) ?? tipoPagamento].includes(tipoPagamento)
+      ? {
+          ...sale,
+          strange: 2 * MISTYPED,
+          most: Math.max(MOST_KEPT, ownFee),
+          other: { ...one, typed: `de ${one.name}` },
+        }
+      : [];
+  });
+}
+
+/** The sales of some days with one of the same days that was typed otherwise. */
+function withMistyped({ come, usual = 0 }: Money, own: Sales, mistyped: readonly Mistyped[]): Payout[] {
+  const owed = owedIn(own.sales);
+  const left = Math.round(come - owed * (1 - usual));
+  if (left <= 0 || own.apart > (own.sales.length ? MOST_DAYS : 0)) return [];
+  const fitting = mistyped.filter(({ sold, most }) => isLessFee(sold, left, most));
+  if (!fitting.length) return [];
+  const days = new Set(own.sales.map(({ title }) => dayOf(title!.createdAt!)));
+  return fitting.flatMap(({ counted = [], other, sold, days: soldOn, strange }) => {
+    if (
+      (days.size && !soldOn.some((day) => days.has(day))) ||
+      own.sales.some((one) => other && idOf(one) === idOf(other))
+    )
+      return [];
+    const doubt = (100 * (sold - left)) / (owed + sold) + own.apart * PER_DAY + own.strange + strange;
+    const kept = owed + countedIn(counted) + (other?.owed ?? 0) - come;
+    return {
+      ...own,
+      counted,
+      other: other && { ...other, paid: left },
+      kept,
+      doubt: doubt + (days.size ? 0 : MISTYPED),
+    };
+  });
+}
+
+/** All sales of a day, with money of which nothing is known. */
+function withMore({ come, usual = 0 }: Money, own: Sales): Payout[] {
+  const kept = owedIn(own.sales) - come;
+  const more = come - owedIn(own.sales) * (1 - usual);
+  // Of a day's sales nobody forgets more than a few.
+  if (own.apart || more <= feeIn(own.sales) || more > come / 4) return [];
+  return [{ ...own, kept, isMore: true, doubt: own.strange + MISSING + (30 * more) / come }];
+}
+
+/** How much has come by all lines of the day that pay the same sales: one for each brand, or for each machine. */
+function comeInAll(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Cents {
   const idsOf = (some: readonly Invoice[]) => some.map(idOf).join();
-  return openBeside(context, line).filter(
+  const others = openBeside(context, line).filter(
     (one) =>
       kindIn(one) === kindIn(line) &&
       isFromOperator(context, one, open) &&
       idsOf(owedByCards(context, one, ABOUT_NOW)) === idsOf(open),
   );
+  return addCents([line, ...others].map(({ valor }) => toCents(valor)));
 }
 
 /** Sales that the line may pay months ahead. */
@@ -273,86 +315,68 @@ function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
   const ahead = all.filter(
     ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
   );
-  return [ahead, all]
-    .flatMap(together)
-    .filter((own) => owedIn(own) >= toCents(line.valor))
-    .map((sales) => ({ sales, apart: 0 }));
-}
-
-/** What the line brings or takes, with whether other lines of the day pay a part of the same sales. */
-type Found = Payout & { isShared?: boolean };
-
-function payoutBehind({ context, line, isIncome }: Asked): Found | undefined {
-  const come = toCents(line.valor);
-  if (!isIncome) {
-    const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
-    return isTheirs ? likeliest(come, [{ sales: [], apart: 0 }], [], refundsByCard(context, line)) : undefined;
-  }
-  const open = owedByCards(context, line, ABOUT_NOW);
-  const expected = byDays(line, open, ({ due }) => dayOf(due!));
-  if (isSent(line.descricao ?? "", namesIn(open))) {
-    // What names a customer is his.
-    const found = namesSomebody(context, line.descricao) ? undefined : likeliest(come, expected, [], []);
-    return found && !found.kept && found.sales.length > 1 ? found : undefined;
-  }
-  if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open, expected);
-  // Any income comes near to the sales of some day.
-  const found = likeliest(come, expected, [], []);
-  const isOwnDay = found?.apart === Math.min(...expected.map(({ apart }) => apart));
-  return found && (isExact(found) || (isOwnDay && found.kept > 0)) ? found : undefined;
-}
-
-/** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
-function payoutOfOperator(
-  context: Context,
-  line: ExtratoLancamentoJson,
-  open: readonly Invoice[],
-  expected: readonly Sales[],
-): Found | undefined {
-  const come = toCents(line.valor);
-  const refunds = refundsByCard(context, line);
-  const pessoaNome = [...new Set(namesIn(open))];
-  const bills = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
-  if (/\bantecipa/.test(wordsOf(line)))
-    return likeliest(come, comingAhead(context, line), bills, refunds, MOST_KEPT_AHEAD);
-  // Some pay on the next day, whatever the register says.
-  const lately = owedByCards(context, line, AT_ANY_TIME, around([line.data!], MOST_DAYS, 0));
-  const early = byDays(line, lately, ({ title }) => addDays(dayOf(title!.createdAt!), 1));
-  const possible = [...expected, ...early.map((own) => ({ ...own, apart: own.apart + 1 }))];
-  const alone = likeliest(come, possible, bills, refunds);
-  if (alone && isExact(alone)) return alone;
-  // "CREDITO" may be any money that comes, also for debit cards.
-  const ofAnyKind = byDays(line, owedByNamed(context, line, ABOUT_NOW), ({ due }) => dayOf(due!));
-  const allKinds = likeliest(come, ofAnyKind, [], []);
-  if (allKinds && isExact(allKinds) && allKinds.apart <= NEAR_DAYS) return allKinds;
-  const allBut = allButMistyped(context, come, possible);
-  if (allBut) return allBut;
-  const others = besides(context, line, open);
-  const sum = come + addCents(others.map(({ valor }) => toCents(valor)));
-  const shared = others.length ? likeliest(sum, expected, bills, refunds) : undefined;
-  if (shared) return { ...shared, isShared: true };
-  if (!alone) return likeliest(come, [{ sales: owedByNow(context, line), apart: 0 }], [], []);
-  if (others.length) return alone;
-  // Who pays a day by one line pays all of it, though a part of it may come nearer to what the register expects.
-  const days = [...possible.filter(({ isPart }) => !isPart), ...sinceRefund(context, line, alone)];
-  return likeliest(come, days, bills, refunds) ?? alone;
+  return [ahead, all].flatMap(together).map((sales) => ({ sales, apart: 0, strange: 0 }));
 }
 
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
-function sinceRefund(context: Context, line: ExtratoLancamentoJson, { sales, refunds }: Payout): Sales[] {
+function sinceRefund(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  refunds: readonly MovimentoCaixaJson[],
+): Payout["sales"][] {
   const [since] = refunds.map(({ createdAt }) => dayOf(createdAt!)).toSorted();
-  const isSince = ({ due, name }: Invoice) =>
-    dayOf(due!) >= since! && dayOf(due!) <= dayOf(line.data!) && sales.some((one) => one.name === name);
-  return since ? [{ sales: owedByCards(context, line, AT_ANY_TIME).filter(isSince), apart: 0 }] : [];
+  const isSince = ({ due }: Invoice) => dayOf(due!) >= since! && dayOf(due!) <= dayOf(line.data!);
+  return since ? together(owedByCards(context, line, AT_ANY_TIME).filter(isSince)) : [];
 }
 
-/** What is due by the line's day, the latest first, as far as the line pays it; or else all. */
-function owedByNow(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const all = owedByCards(context, line, AT_ANY_TIME);
-  const days = [...Map.groupBy(all, ({ due }) => dayOf(due!)).values()];
-  const last = days.filter(([one]) => dayOf(one!.due!) <= dayOf(line.data!));
-  const now = last.map((_, place) => last.slice(place).flat()).toReversed();
-  return [...now, owedByCards(context, line, ABOUT_NOW)].find((own) => owedIn(own) >= toCents(line.valor)) ?? all;
+function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
+  const money: Money = { come: toCents(line.valor) };
+  if (!isIncome) {
+    const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
+    const back = isTheirs ? someOf(refundsByCard(context, line)).slice(1) : [];
+    return likeliest(back.flatMap((refunds) => explained(money, { sales: [], apart: 0, strange: 0 }, { refunds })));
+  }
+  const open = owedByCards(context, line, ABOUT_NOW);
+  if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open);
+  const expected = byDays(line, open, ({ due }) => dayOf(due!));
+  const found = likeliest(expected.flatMap((own) => explained(money, own)));
+  if (!found) return undefined;
+  // What names a customer is his.
+  if (isSent(line.descricao ?? "", namesIn(open)))
+    return !found.kept && found.sales.length > 1 && !namesSomebody(context, line.descricao) ? found : undefined;
+  // Any income comes near to the sales of some day.
+  const isOwnDay = found.apart === Math.min(...expected.map(({ apart }) => apart));
+  return Math.abs(found.kept) <= found.sales.length || (isOwnDay && found.kept > 0) ? found : undefined;
+}
+
+/** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
+function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Payout | undefined {
+  const isAhead = /\bantecipa/.test(wordsOf(line));
+  const money: Money = {
+    come: toCents(line.valor),
+    ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usuallyKept(context, line) }),
+  };
+  const refunds = refundsByCard(context, line);
+  const pessoaNome = [...new Set(namesIn(open))];
+  const due = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
+  const off = someOf(due).flatMap((bills) => someOf(refunds).map((some) => ({ bills, refunds: some })));
+  const possible = isAhead ? comingAhead(context, line) : salesBehind(context, line, open);
+  const alone = possible.flatMap((own) => off.flatMap((one) => explained(money, own, one)));
+  if (isAhead) return likeliest(alone);
+  const counts = countsBefore(context, line);
+  const mistyped = [...typedAsCash(context, line), ...typedAsOthers(context, line, counts)];
+  const inAll = comeInAll(context, line, open);
+  const shared = inAll > money.come ? possible.flatMap((own) => explained({ ...money, come: inAll }, own)) : [];
+  return likeliest([
+    ...alone,
+    ...sinceRefund(context, line, refunds).flatMap((sales) =>
+      explained(money, { sales, apart: 0, strange: 0 }, { refunds }),
+    ),
+    ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
+    ...[...possible, { sales: [], apart: 0, strange: 0 }].flatMap((own) => withMistyped(money, own, mistyped)),
+    ...possible.flatMap((own) => withMore(money, own)),
+    ...shared.map((one) => ({ ...one, inAll, doubt: one.doubt + KNOWN })),
+  ]);
 }
 
 /** What card companies owe, if the line is of one that pays a part of it, or more. */
@@ -368,138 +392,95 @@ function lessKept(
   payout: readonly Invoice[],
   kept: Cents,
 ): Invoice[] {
-  const parts = share(kept, payout.map(owedOf));
+  const parts = share(Math.max(0, kept), payout.map(owedOf));
   return payout.map((one, place) => {
     const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais", at: data };
     return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
   });
 }
 
-/** Pays these by the line, with what has come too much as a lower fee. */
-function pay({ context, line }: Asked, owed: readonly Invoice[], refunds: readonly MovimentoCaixaJson[] = []): void {
-  const fee = { descricao: "Taxa de cartão menor que a prevista", ...accountCalled(context, CARD_FEES) };
-  matchWithRest(context, line, [...refunds, ...payWhole(context, line, owed)], [], fee);
+/** Other money than sales that a card company has paid or kept. */
+const feeOf = (context: Context, isLower: boolean) => ({
+  descricao: `Taxa de cartão${isLower ? " menor que a prevista" : ""}`,
+  ...accountCalled(context, CARD_FEES),
+});
+
+function pay({ context, line }: Asked, { sales, bills = [], refunds = [], counted = [], other, kept }: Payout): void {
+  const paid = [...sales, ...(other ? [other] : [])];
+  const owed = counted.length ? paid : lessKept(context, line, paid, kept);
+  const here = counted.map((one) => bringHere(context, { ...line, valor: one.valor }, one));
+  const movements = [...refunds, ...here, ...payWhole(context, line, [...owed, ...bills])];
+  matchWithRest(context, line, movements, [], feeOf(context, kept < 0));
 }
 
-/** Sales of some days that may have come by the line together with other money of cards; none if it pays sales to the cent. */
-export function salesBeside(asked: Asked): (readonly Invoice[])[] {
-  const { context, line } = asked;
-  const open = owedByCards(context, line, ABOUT_NOW);
-  const found = payoutBehind(asked);
-  if (!isFromOperator(context, line, open) || (found && isExact(found))) return [];
-  const near = byDays(line, open, ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= NEAR_DAYS);
-  return [...near.toSorted((one, other) => one.apart - other.apart).map(({ sales }) => sales), []];
+/** Pays a part of these sales, with its part of what was kept of all. */
+function payShare({ context, line }: Asked, { sales, kept, inAll }: Payout): void {
+  const part = proportion(kept, line.valor, fromCents(inAll!));
+  if (part >= 0) return payTogether(context, line, lessKept(context, line, sales, part));
+  const more = launch(context, line, feeOf(context, true), { amount: -part, key: `${line.id}-${newId()}` });
+  matchWithRest(context, line, [more], sales);
 }
 
 /** What the user reads about a payout. */
-function questionAbout(asked: Asked, { sales, bills, refunds, kept }: Payout): string {
+function questionAbout(asked: Asked, payout: Payout): string {
+  const { sales, bills = [], refunds = [], counted = [], other, kept } = payout;
   const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
-  if (!sales.length) return `São os ${asked.money()} ${returned}`;
-  const parts = [openIn(asked, sales)];
+  if (refunds.length && !sales.length) return `São os ${asked.money()} ${returned}`;
+  const parts = counted.map((one) =>
+    bookedIn(asked, one.caixaNome, one.descricao, dayText(dayOf(one.createdAt!)), toCents(one.valor)),
+  );
+  if (sales.length) parts.push(openIn(asked, sales));
+  if (other) {
+    const left = `${sales.length ? "Os outros " : ""}${asked.money(other.paid)}`;
+    parts.push(`${left} parecem ser da ${other.label}: ${other.title!.descricao}, lançada como ${other.typed}.`);
+    return parts.join(" ");
+  }
   if (bills.length) {
     const labels = listed(bills.map(({ label }) => label));
     parts.push(`Os ${asked.money(owedIn(bills))} que não vieram são o que tem a receber: ${labels}.`);
   }
   if (refunds.length) parts.push(`Faltam os ${asked.money(backIn(refunds))} ${returned}`);
-  if (kept > 0) parts.push(`Vieram ${asked.money(kept)} a menos, que ficam como taxa.`);
+  if (kept > 0 && counted.length) parts.push(`${asked.money(kept)} ficam como taxa.`);
+  else if (kept > 0) parts.push(`Vieram ${asked.money(kept)} a menos, que ficam como taxa.`);
   if (kept < 0) parts.push(`Vieram ${asked.money(-kept)} a mais, porque a taxa foi menor.`);
   return parts.join(" ");
 }
 
 /** Sales that a card company pays, or what it has taken from the account for those that went back. */
 export const ofCards: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const payout = kindIn(line) === "PIX" ? undefined : payoutBehind(asked);
+  const payout = kindIn(asked.line) === "PIX" ? undefined : payoutBehind(asked);
   if (!payout) return undefined;
-  const { sales, bills, refunds, kept, isShared } = payout;
-  if (isShared) return paysPart(asked, sales);
+  const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore, kept } = payout;
+  if (inAll) return { ...paysPart(asked, sales), agree: () => payShare(asked, payout) };
+  if (isMore)
+    return {
+      question: `${openIn(asked, sales)} Os outros ${asked.money(-kept)} são lançados como você descreveu.`,
+      about: sales.map(idOf),
+      agree: (said) => payTogether(asked.context, asked.line, sales, said),
+    };
   return {
     question: questionAbout(asked, payout),
-    about: [...[...sales, ...bills].map(idOf), ...refunds.map(({ id }) => id)],
-    agree() {
-      const owed = kept > 0 ? lessKept(context, line, sales, kept) : sales;
-      pay(asked, [...owed, ...bills], refunds);
-    },
+    about: [
+      ...[...sales, ...bills, ...(other ? [other] : [])].map(idOf),
+      ...[...refunds, ...counted].map(({ id }) => id),
+    ],
+    agree: () => pay(asked, payout),
   };
-};
-
-/** The line pays these sales, and the rest of it one that was typed otherwise. */
-function besideTyped(asked: Asked, sales: readonly Invoice[], other: Invoice, typed: string): SameMoney {
-  const { context, line, paid } = asked;
-  const left = paid - owedIn(sales);
-  const what = `${other.label}: ${other.title!.descricao}, lançada como ${typed}`;
-  return {
-    question: sales.length
-      ? `${openIn(asked, sales)} Os outros ${asked.money(left)} parecem ser da ${what}.`
-      : `${asked.money(left)} parecem ser da ${what}.`,
-    about: [...sales, other].map(idOf),
-    agree: () => pay(asked, [...sales, ...lessKept(context, line, [other], Math.max(0, other.owed - left))]),
-  };
-}
-
-/** Credit cards are paid out after a month and a weekend. */
-export const PAYOUT_DAYS = 40;
-
-/** A payout of debit cards with that of a sale which was typed as a credit card, or the other way round: the till's count has it. */
-export const typedAsOtherKind: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
-  const kind = kindIn(line);
-  if (!isIncome || !kind) return undefined;
-  const counts = closings(context)
-    .list({ conditions: around([line.data!], PAYOUT_DAYS, 0, "dataHoraFinal") })
-    .filter((closing) => unexplained(closing, kind) > 0);
-  if (!counts.length) return undefined;
-  const days = counts.map(({ dataHoraFinal }) => dataHoraFinal!);
-  const sold = openByCards(context, line, AT_ANY_TIME, around(days, 1, 0));
-  for (const sales of salesBeside(asked)) {
-    const left = paid - owedIn(sales);
-    const isOther = ({ title }: Invoice) =>
-      title!.tipoPagamento !== kind && isLessFee(soldFor(title!), left) && isCountedAs(context, title!, kind);
-    const other = sold.find((one) => !sales.includes(one) && isOther(one));
-    if (other) return besideTyped(asked, sales, other, paymentTypeText(other.title!.tipoPagamento));
-  }
-  return undefined;
-};
-
-/** The sales that a card company owes, and one of the same day that was typed as another company's: many shops have a machine of each. */
-export const ofOtherMachine: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
-  const open = isIncome ? openByCards(context, line, ABOUT_NOW) : [];
-  const isTheirs = ({ name }: Invoice) => isNamedIn(line.descricao, name);
-  const soldOn = ({ title }: Invoice) => dayOf(title!.createdAt!);
-  // Delivery apps pay once a week, whatever day the register expects.
-  const rows = byDays(line, open.filter(isTheirs), ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
-  // What was sold lately may be due in a month if it was typed as that of a company which pays so late.
-  const lately = rows.length ? openByCards(context, line, AT_ANY_TIME, around([line.data!], 2 * MOST_DAYS, 1)) : [];
-  return rows
-    .toSorted((one, other) => one.apart - other.apart)
-    .flatMap(({ sales }) => {
-      const left = paid - owedIn(sales);
-      const ownFee = Math.ceil((100 * feeIn(sales)) / addCents(sales.map(({ title }) => soldFor(title!))));
-      const other = [...open, ...lately].find(
-        (one) =>
-          !isTheirs(one) &&
-          sales.some((own) => soldOn(own) === soldOn(one)) &&
-          // The fee may be that of either company.
-          isLessFee(soldFor(one.title!), left, Math.max(MOST_KEPT, ownFee)),
-      );
-      return other ? besideTyped(asked, sales, other, `de ${other.name}`) : [];
-    })
-    .slice(0, 1);
 };
 
 /** A sale that was typed as paid by card, though the till's count and the bank have it as Pix. */
 export const typedAsCard: Recogniser = (asked) => {
   const { context, line, isIncome, paid } = asked;
   if (!isIncome || !SENT.test(wordsOf(line))) return undefined;
+  const counts = countsBefore(context, line);
   const sale = openByCards(context, line, AT_ANY_TIME, around([line.data!], 1)).find(
-    ({ title }) => toCents(title!.valorVendido) === paid && isCountedAs(context, title!, "PIX"),
+    ({ title }) => toCents(title!.valorVendido) === paid && isCountedAs(counts, title!, "PIX"),
   );
   return (
     sale && {
       question: `${asked.money()} são o preço de ${sale.title!.descricao}, que o fechamento de caixa tem como Pix.`,
       about: [idOf(sale)],
-      agree: () => pay(asked, [sale]),
+      agree: () => pay(asked, { sales: [sale], apart: 0, strange: 0, kept: sale.owed - paid, doubt: 0 }),
     }
   );
 };

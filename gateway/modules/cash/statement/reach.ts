@@ -1,6 +1,7 @@
 /** How far around a bank line its money is sought. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import { percentOf, type Cents } from "../../../../src/core/money/money.ts";
 import { bounded } from "../shared/balances.ts";
 
 const DAY = 86_400_000;
@@ -32,3 +33,10 @@ export function around(
 
 /** Two payments of one debt are rarely further apart. A month later it is the next one. */
 export const AGAIN_DAYS = 20;
+
+/** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
+export const MOST_KEPT = 8;
+
+/** Whether so much has come of an amount that a fee explains the rest. */
+export const isLessFee = (whole: Cents, come: Cents, most = MOST_KEPT): boolean =>
+  come <= whole && whole - come <= percentOf(Math.abs(whole), most);

@@ -4,12 +4,12 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
-import { bookedForOther, inSum, takenBack, typedAlready, typedAsCash, waitingForLine } from "./booked.ts";
+import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
-import { ofCards, ofOtherMachine, typedAsCard, typedAsOtherKind } from "./payouts.ts";
+import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -40,11 +40,8 @@ const incoming: Ranked = {
     // Less a fee, or together with something else.
     waitingForLine,
     ofBoletos,
-    typedAsCash,
-    typedAsOtherKind,
     ofCards,
     ofPix,
-    ofOtherMachine,
     typedAsCard,
     lessOtherWay,
     // Gone before, or only moved.
