@@ -292,7 +292,7 @@ function withMore({ come, usual = 0 }: Money, own: Sales): Payout[] {
   const kept = owedIn(own.sales) - come;
   const more = come - owedIn(own.sales) * (1 - usual);
   // Of a day's sales nobody forgets more than a few.
-  if (own.apart || more <= feeIn(own.sales) || more > come / 4) return [];
+  if (own.apart || kept >= 0 || more <= feeIn(own.sales) || more > come / 4) return [];
   return [{ ...own, kept, isMore: true, doubt: own.strange + MISSING + (30 * more) / come }];
 }
 
