@@ -171,6 +171,7 @@ export function salesBehind(context: Context, line: ExtratoLancamentoJson, open:
     ...unplanned(byDays(line, lately, nextDay)),
     ...(ofAnyKind.length > open.length ? unplanned(byDays(line, ofAnyKind, due)) : []),
     // Whatever is late may come at last.
-    ...[...dueDays(context, line), owedByNow(context, line)].map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
+    ...dueDays(context, line).map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
+    { sales: owedByNow(context, line), apart: 1, strange: UNPLANNED },
   ];
 }

@@ -105,6 +105,9 @@ interface Money {
   most?: number;
 }
 
+/** Begins the ids of what a company has kept of the titles that the line pays. */
+const keptBy = ({ id }: ExtratoLancamentoJson): string => `extrato-${id}-taxa-`;
+
 /** Fees differ by card and contract, and few shops enter them all: how much more the last lines with the same words have kept. */
 function usuallyKept(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): number | undefined {
   const last = lines(context).list({
@@ -114,12 +117,16 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
     limit: 5,
   });
   const parts = last.flatMap((line) => {
-    const paid = movementsOfLine(line).flatMap((id) => {
-      const { source, sourceId = "" } = context.records(MovimentoCaixaSchema).find(id) ?? {};
-      return (source === "TITULO" && titles(context).find(sourceId)) || [];
-    });
-    const owed = toCents(sum(paid.map(({ valor }) => valor)));
-    return owed ? 1 - toCents(line.valor) / owed : [];
+    const moved = movementsOfLine(line).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
+    const paid = moved.flatMap(
+      ({ source, sourceId = "" }) => (source === "TITULO" && titles(context).find(sourceId)) || [],
+    );
+    const kept = paid.flatMap(({ pagamentos = [] }) => pagamentos.filter(({ id }) => id?.startsWith(keptBy(line))));
+    const less = moved.filter(({ source, planoContaNome }) => source === "EXTRATO" && planoContaNome === CARD_FEES);
+    const cents = toCents(
+      sum([...kept.map(({ valorDesconto }) => valorDesconto), ...less.map(({ valor }) => -valor!)]),
+    );
+    return paid.length ? cents / (toCents(line.valor) + cents) : [];
   });
   return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
 }
@@ -386,16 +393,11 @@ export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson):
     : [];
 
 /** The invoices without what was kept of their payout. */
-function lessKept(
-  context: Context,
-  { id, data = "" }: ExtratoLancamentoJson,
-  payout: readonly Invoice[],
-  kept: Cents,
-): Invoice[] {
+function lessKept(context: Context, line: ExtratoLancamentoJson, payout: readonly Invoice[], kept: Cents): Invoice[] {
   const parts = share(Math.max(0, kept), payout.map(owedOf));
   return payout.map((one, place) => {
-    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais", at: data };
-    return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
+    const off = { id: keptBy(line) + newId(), amount: parts[place]!, reason: "Taxa retida a mais", at: line.data };
+    return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(line.data!)) : one;
   });
 }
 
