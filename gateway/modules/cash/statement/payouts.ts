@@ -171,10 +171,10 @@ const refundsByCard = (context: Context, line: ExtratoLancamentoJson): Movimento
     standingAround(context, line, { tipoPagamento: passedOnTypes }, PAYOUT_DAYS, 1).filter(({ valor }) => valor! < 0),
   );
 
-/** The counts of tills that have found other money than was entered, in the weeks before the line. */
+/** The counts of tills that have found other money than was entered, in the weeks before the line and on its evening. */
 const countsBefore = (context: Context, { data = "" }: ExtratoLancamentoJson): FechamentoCaixaJson[] =>
   closings(context)
-    .list({ conditions: around([data], PAYOUT_DAYS + 1, 0, "dataHoraFinal") })
+    .list({ conditions: around([data], PAYOUT_DAYS + 1, 1, "dataHoraFinal") })
     .filter(({ apuracoes = [] }) => apuracoes.some(({ diferenca }) => diferenca));
 
 /** Whether a till's count of the day has found just a sale's amount less of its kind of card, and as much more of another kind. */
