@@ -7,7 +7,7 @@ import { type NotificationJson, NotificationSchema } from "#schema/notification/
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../src/core/money/days.ts";
-import { addDays } from "../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
 import type { Context } from "./context.ts";
 import { between } from "./filter.ts";
@@ -108,12 +108,13 @@ function tellOrAdd(
   }
 }
 
+/** What a user was told between two moments. */
+const toldIn = (context: Context, userId: string, from: string, until: string): NotificationJson[] =>
+  context.records(NotificationSchema).list({ match: { userId }, conditions: between("createdAt", from, until) });
+
 /** What a user was told of it on an ordinary day of the last weeks. The word of the week has it, too. */
 function usualDay(context: Context, userId: string, daySumOf: string): Cents {
-  const conditions = between("createdAt", startOf(addDays(today(), -USUAL_DAYS)), startOf(today()));
-  const days = context
-    .records(NotificationSchema)
-    .list({ match: { userId }, conditions })
+  const days = toldIn(context, userId, startOf(addDays(today(), -USUAL_DAYS)), startOf(today()))
     .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? 0)] : []))
     .toSorted((one, other) => one - other);
   return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) * BUSY)]!;
@@ -195,9 +196,12 @@ const ofWeek = defineEvent({
 const TOLD = "gateway.WeekNotice";
 /** So much more than colleagues do is worth a line. */
 const FAR_MORE = 3;
-/** What goes on in the same way, and isn't twice as much by now, is told again after so many days. */
-const AGAIN_DAYS = 42;
 const WEEKS = USUAL_DAYS / 7;
+
+const AGAIN_DAYS = 42;
+/** Whether something goes on as it was told on a day: unless it is twice as much by now, that is no news for some weeks. */
+export const goesOn = (toldOn: Day, before: Cents, now: Cents): boolean =>
+  toldOn > addDays(today(), -AGAIN_DAYS) && now < 2 * before;
 
 /** What was told of each colleague lately, by what it is about. */
 type ToldSums = Record<string, { day: string; cents: Cents }>;
@@ -224,13 +228,13 @@ function sumsOfWeek(
   told: ToldSums,
 ): string[] {
   const day = today();
+  const known = new Set(lately.flatMap(wordsIn));
   const isNews = (own: readonly NotificationJson[], cents: Cents): boolean => {
     const { of, daySumOf } = own[0]!.data!;
     // Of what somebody has written, each new text is news.
-    const known = new Set(lately.flatMap(wordsIn));
     if (own.flatMap(wordsIn).some((text) => !known.has(text))) return true;
     const last = told[String(daySumOf)];
-    if (last && last.day > addDays(day, -AGAIN_DAYS) && cents < 2 * last.cents) return false;
+    if (last && goesOn(last.day, last.cents, cents)) return false;
     const ofOthers = ({ data }: NotificationJson) => data?.of === of && data?.daySumOf !== daySumOf;
     return cents > FAR_MORE * usualWeek(notices.filter(ofOthers), lately.filter(ofOthers));
   };
@@ -314,13 +318,9 @@ export async function tellWeek(context: Context): Promise<void> {
     const told = structuredClone(known?.told ?? {}) as unknown as Record<string, ToldSums>;
     for (const user of members(context)) {
       const userId = user.id!;
-      const inbox = context.records(NotificationSchema);
-      const [notices, lately] = [
-        [last, until],
-        [weeksAgo, last],
-      ].map(([from, to]) => inbox.list({ match: { userId }, conditions: between("createdAt", from!, to!) }));
+      const [notices, lately] = [toldIn(context, userId, last, until), toldIn(context, userId, weeksAgo, last)];
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
-      const body = [...own, textOfWeek(notices!, lately!, (told[userId] ??= {}))].filter(Boolean).join("\n");
+      const body = [...own, textOfWeek(notices, lately, (told[userId] ??= {}))].filter(Boolean).join("\n");
       if (body)
         notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
     }

@@ -7,7 +7,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { someOf } from "../../core/dayNotices.ts";
+import { goesOn, someOf } from "../../core/dayNotices.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 
 interface Habit {
@@ -134,8 +134,6 @@ const OFTEN = 8;
 /** Changed minds are a smaller part of a month than of their busiest week. */
 const OF_MONTH = 2 / 3;
 
-/** Colleagues differ, and the same one is conspicuous again: after so many days, or with twice as much. */
-const AGAIN_DAYS = 42;
 const DEARER = 3;
 type Told = Record<string, { day: string; part: Cents }>;
 
@@ -172,7 +170,7 @@ export class Habits {
         const last = told[key];
         // A typing error makes nothing usual.
         const { sum: part } = upTo(each, DEARER * (each[Math.floor(each.length / 2)] ?? 0));
-        const isKnown = last && last.day < day && last.day > addDays(day, -AGAIN_DAYS) && part < 2 * last.part;
+        const isKnown = last && last.day < day && goesOn(last.day, last.part, part);
         if (!isKnown) told[key] = { day, part };
         return !isKnown;
       });

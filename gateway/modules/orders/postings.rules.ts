@@ -49,7 +49,7 @@ import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
 import { isPaidByStages } from "./shared/notedSales.ts";
 import { enteredAt, formerBuyer, isJustNow, orders, personOf } from "./shared/orders.ts";
-import { SALE, titleKey } from "./shared/saleTitles.ts";
+import { SALE, titleKey, titleKeys } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
 /**
@@ -301,7 +301,7 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
     if (!isEffective(payment)) return false;
     if (payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback) return true;
     if (isPassedOn(payment.tipoPagamento)) return false;
-    const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+    const origemId = titleKeys(payment);
     return titles(context).exists({ match: { origem: SALE, origemId, situacao: ["PENDENTE", "QUITADO"] } });
   });
   if (bound)

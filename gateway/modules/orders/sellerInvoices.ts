@@ -14,7 +14,7 @@ import { keepTitle, titles } from "../titles/shared/titles.ts";
 import type { Billable } from "./billable.ts";
 import { changeOrder } from "./shared/orders.ts";
 import { receivePayments } from "./shared/receiving.ts";
-import { SALE, titleKey } from "./shared/saleTitles.ts";
+import { SALE, titleKeys } from "./shared/saleTitles.ts";
 
 /** The payment method that settles such documents. It cannot be chosen in sales, and does not use the customer's credit limit. */
 function methodId(context: Context): string {
@@ -63,9 +63,7 @@ function resell(context: Context, seller: PersonJson, { id, date }: Billable, fo
     ]),
   );
   const payment = order.pagamentos!.find((one) => one.id === paymentId)!;
-  const made = titles(context).list({
-    match: { origem: SALE, origemId: payment.parcelas!.map((part) => titleKey(payment, part)) },
-  });
+  const made = titles(context).list({ match: { origem: SALE, origemId: titleKeys(payment) } });
   return made.map((title) => moveTo(context, seller, title));
 }
 

@@ -16,7 +16,7 @@ import type { Context } from "../../core/context.ts";
 import { findMovement, postMovement } from "../cash/shared/movements.ts";
 import { stillOpen } from "../cash/shared/turns.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
-import { SALE, titleKey } from "../orders/shared/saleTitles.ts";
+import { SALE, titleKeys } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
 import { isBooked, isReturn, moneyFor } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, methodOf, titles } from "../titles/shared/titles.ts";
@@ -60,7 +60,7 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
       pagamentoOnlineId,
       createdAt: at = "",
     } = payment;
-    const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+    const origemId = titleKeys(payment);
     const own = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
     const isCredit = tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
     if (isCredit || (own.length && !isPassedOn(tipoPagamento))) return [];

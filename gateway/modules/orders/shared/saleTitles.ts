@@ -16,6 +16,10 @@ export const SALE = "PEDIDO" as const;
 /** Key that links an instalment to its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;
 
+/** The keys of all instalments of a payment. */
+export const titleKeys = (payment: PedidoPagamentoJson): string[] =>
+  (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+
 /** The title of an instalment. It knows what has changed since the sale, such as the day on which it is due. */
 export const titleOfPart = (
   context: Context,
@@ -25,9 +29,7 @@ export const titleOfPart = (
 
 /** Titles of a sale that the customer himself owes or owed, without those of cards and wallets, whose operators owe them. */
 export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] {
-  const origemId = pagamentos
-    .filter(({ tipoPagamento }) => !isPassedOn(tipoPagamento))
-    .flatMap((payment) => (payment.parcelas ?? []).map((part) => titleKey(payment, part)));
+  const origemId = pagamentos.filter(({ tipoPagamento }) => !isPassedOn(tipoPagamento)).flatMap(titleKeys);
   return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
 }
 
@@ -46,9 +48,7 @@ export function withCredit(context: Context, list: readonly PedidoJson[]): Pedid
   if (!all.length) return [...list];
   const byPart = Map.groupBy(all, ({ origemId }) => origemId);
   return list.map((order) => {
-    const parts = (order.pagamentos ?? []).flatMap((payment) =>
-      (payment.parcelas ?? []).flatMap((part) => byPart.get(titleKey(payment, part)) ?? []),
-    );
+    const parts = (order.pagamentos ?? []).flatMap(titleKeys).flatMap((key) => byPart.get(key) ?? []);
     if (!parts.length) return order;
     const debts = withSuccessors(context, parts);
     const open = debts.filter(({ situacao }) => situacao === "PENDENTE");
@@ -64,9 +64,7 @@ export function withCredit(context: Context, list: readonly PedidoJson[]): Pedid
 }
 
 function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Given {
-  const origemId = isPassedOn(payment.tipoPagamento)
-    ? []
-    : (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+  const origemId = isPassedOn(payment.tipoPagamento) ? [] : titleKeys(payment);
   if (origemId.length) {
     const match = { origem: SALE, origemId };
     const own = titles(context).list({ match });

@@ -30,7 +30,7 @@ import { piecesOn } from "../../nfe/shared/bearing.ts";
 import { labelOf, notes } from "../../nfe/shared/notes.ts";
 import { taxesByLine } from "../../nfe/shared/noteDebts.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { debtsOfSale, givenFor, SALE, titleKey } from "../../orders/shared/saleTitles.ts";
+import { debtsOfSale, givenFor, SALE, titleKeys } from "../../orders/shared/saleTitles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { broughtWith } from "../../titles/shared/brought.ts";
@@ -157,7 +157,7 @@ const noteLetters = (context: Context, origemId: string): Cents =>
  * Titles that were cancelled by returns are no loss.
  */
 export function contestedOf(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Cents {
-  const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+  const origemId = titleKeys(payment);
   if (!isPassedOn(payment.tipoPagamento) || !origemId.length) return 0;
   const lost = titles(context).list({ match: { origem: SALE, origemId, situacao: "CANCELADO" } });
   if (!lost.length) return 0;
