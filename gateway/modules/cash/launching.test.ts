@@ -8,6 +8,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayText, startOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
@@ -882,15 +883,27 @@ it("a card company that stands in the register pays its sales less a fee that is
   expect([await launched(bank, 3010, "SIM"), titles(ana).get(inParts).divida]).toEqual(["done", 6090]);
 });
 
+/** A line that pays all these sales, once its question is answered. */
+async function expectPayout(
+  bank: TestBank,
+  line: [daysAgo: number, valor: number, text: string],
+  question: RegExp,
+  sales: readonly string[],
+) {
+  const [, valor] = line;
+  await bank.says(line);
+  expect(await launched(bank, valor)).toMatch(question);
+  expect([await launched(bank, valor, "SIM"), ...sales.map(isPaid)]).toEqual(["done", ...sales.map(() => true)]);
+  expect(bank.balance()).toBe(toCents(valor));
+}
+
 it("a card sale that was typed as that of the other machine is found in the payout of its own", async () => {
   const bank = makeBank();
   const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(20)) };
   const right = owe("rec", "Quasar Card", 691.6, sold);
   const wrong = owe("rec", "Ventania Pagamentos", 443.3, { ...sold, valorVendido: 450 });
-  await bank.says([20, 1136.2, "QUASAR CARD REPASSE"]);
-  expect(await launched(bank, 1136.2)).toMatch(/691,60 em aberto.*444,60 parecem ser.*Ventania/);
-  expect([await launched(bank, 1136.2, "SIM"), isPaid(right), isPaid(wrong)]).toEqual(["done", true, true]);
-  expect(bank.balance()).toBe(1136_20);
+  const question = /691,60 em aberto.*444,60 parecem ser.*Ventania/;
+  await expectPayout(bank, [20, 1136.2, "QUASAR CARD REPASSE"], question, [right, wrong]);
 });
 
 it("a delivery app's sale that was typed as paid by credit card is found in the app's payout", async () => {
@@ -902,10 +915,8 @@ it("a delivery app's sale that was typed as paid by credit card is found in the 
     vencimento: startOf(ago(-4)),
   });
   const wrong = owe("rec", "Quasar Card", 27.1, { tipoPagamento, valorVendido: 28, vencimento: startOf(ago(-30)) });
-  await bank.says([0, 73.01, "TED RECEBIDA LEVA LOGO ENTREGAS"]);
-  expect(await launched(bank, 73.01)).toMatch(/49,21 em aberto.*23,80 parecem ser.*Quasar/);
-  expect([await launched(bank, 73.01, "SIM"), isPaid(right), isPaid(wrong)]).toEqual(["done", true, true]);
-  expect(bank.balance()).toBe(73_01);
+  const question = /49,21 em aberto.*23,80 parecem ser.*Quasar/;
+  await expectPayout(bank, [0, 73.01, "TED RECEBIDA LEVA LOGO ENTREGAS"], question, [right, wrong]);
 });
 
 it("a Pix that was typed as a card sale is no new money, and the card company pays all others", async () => {

@@ -57,7 +57,7 @@ export const openByCards = (
   );
 
 /** Only that of whom the line names, if it does. */
-export function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {
+function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {
   const [, line] = asked;
   const text = wordsOf(line);
   const owed = openByCards(...asked);
@@ -83,6 +83,9 @@ export interface Sales {
   /** What else speaks against them, as the `doubt` of a payout. */
   strange: number;
 }
+
+/** These sales, on just the day on which they were expected. */
+export const asExpected = (sales: readonly Invoice[]): Sales => ({ sales, apart: 0, strange: 0 });
 
 /** A part of what a company owes on these days, such as its debit cards, while the rest stays open. */
 const IN_PART = 4;
@@ -147,8 +150,11 @@ function dueDays(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
 }
 
 /** What is due by the line's day: as many of the last days as come nearest to its amount. */
-export function owedByNow(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const days = dueDays(context, line);
+export function owedByNow(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  days: readonly Invoice[][] = dueDays(context, line),
+): Invoice[] {
   const distance = (own: readonly Invoice[]) => Math.abs(owedIn(own) - toCents(line.valor));
   const [nearest] = days
     .map((_, place) => days.slice(place).flat())
@@ -166,12 +172,13 @@ export function salesBehind(context: Context, line: ExtratoLancamentoJson, open:
   const nextDay = ({ title }: Invoice) => addDays(dayOf(title!.createdAt!), 1);
   // "CREDITO" may be any money that comes, also for debit cards.
   const ofAnyKind = owedByNamed(context, line, ABOUT_NOW);
+  const days = dueDays(context, line);
   return [
     ...byDays(line, open, due),
     ...unplanned(byDays(line, lately, nextDay)),
     ...(ofAnyKind.length > open.length ? unplanned(byDays(line, ofAnyKind, due)) : []),
     // Whatever is late may come at last.
-    ...dueDays(context, line).map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
-    { sales: owedByNow(context, line), apart: 1, strange: UNPLANNED },
+    ...days.map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
+    { sales: owedByNow(context, line, days), apart: 1, strange: UNPLANNED },
   ];
 }

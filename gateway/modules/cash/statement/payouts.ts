@@ -27,6 +27,7 @@ import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import {
   ABOUT_NOW,
+  asExpected,
   AT_ANY_TIME,
   byDays,
   isFromOperator,
@@ -243,7 +244,8 @@ function typedAsOthers(
   line: ExtratoLancamentoJson,
   counts: readonly FechamentoCaixaJson[],
 ): Mistyped[] {
-  const kinds = [kindIn(line) ?? cardTypes].flat();
+  const told = kindIn(line);
+  const kinds = told ? [told] : cardTypes;
   const lately = openByCards(context, line, AT_ANY_TIME, around([line.data!], PAYOUT_DAYS, 1));
   const open = [
     ...new Map([...openByCards(context, line, ABOUT_NOW), ...lately].map((one) => [idOf(one), one])).values(),
@@ -257,7 +259,7 @@ function typedAsOthers(
     if (kinds.some((kind) => kind !== tipoPagamento && isCountedAs(counts, one.title!, kind)))
       return { ...sale, strange: KNOWN, other: { ...one, typed: paymentTypeText(tipoPagamento) } };
     // The fee may be that of either company.
-    return own.length && !isTheirs(one) && [kindIn(line) ?? tipoPagamento].includes(tipoPagamento)
+    return own.length && !isTheirs(one) && (!told || told === tipoPagamento)
       ? {
           ...sale,
           strange: 2 * MISTYPED,
@@ -322,7 +324,7 @@ function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
   const ahead = all.filter(
     ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
   );
-  return [ahead, all].flatMap(together).map((sales) => ({ sales, apart: 0, strange: 0 }));
+  return [ahead, all].flatMap(together).map(asExpected);
 }
 
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
@@ -341,7 +343,7 @@ function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
     const back = isTheirs ? someOf(refundsByCard(context, line)).slice(1) : [];
-    return likeliest(back.flatMap((refunds) => explained(money, { sales: [], apart: 0, strange: 0 }, { refunds })));
+    return likeliest(back.flatMap((refunds) => explained(money, asExpected([]), { refunds })));
   }
   const open = owedByCards(context, line, ABOUT_NOW);
   if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open);
@@ -376,11 +378,9 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const shared = inAll > money.come ? possible.flatMap((own) => explained({ ...money, come: inAll }, own)) : [];
   return likeliest([
     ...alone,
-    ...sinceRefund(context, line, refunds).flatMap((sales) =>
-      explained(money, { sales, apart: 0, strange: 0 }, { refunds }),
-    ),
+    ...sinceRefund(context, line, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
-    ...[...possible, { sales: [], apart: 0, strange: 0 }].flatMap((own) => withMistyped(money, own, mistyped)),
+    ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
     ...possible.flatMap((own) => withMore(money, own)),
     ...shared.map((one) => ({ ...one, inAll, doubt: one.doubt + KNOWN })),
   ]);
@@ -482,7 +482,7 @@ export const typedAsCard: Recogniser = (asked) => {
     sale && {
       question: `${asked.money()} são o preço de ${sale.title!.descricao}, que o fechamento de caixa tem como Pix.`,
       about: [idOf(sale)],
-      agree: () => pay(asked, { sales: [sale], apart: 0, strange: 0, kept: sale.owed - paid, doubt: 0 }),
+      agree: () => pay(asked, { ...asExpected([sale]), kept: sale.owed - paid, doubt: 0 }),
     }
   );
 };
