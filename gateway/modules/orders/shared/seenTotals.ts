@@ -94,12 +94,10 @@ export function goneFrom({ totalVisto = {} }: PedidoJson): [userId: string, cent
   return [...ids].map((id) => [id, Math.max(toCents(saiu[id]), toCents(reducoes[id]))]);
 }
 
-const firstBill = (parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => {
-  const [first] = parts
-    .filter(({ totalVisto }) => totalVisto?.conta)
-    .toSorted((a, b) => a.totalVisto!.conta!.localeCompare(b.totalVisto!.conta!));
-  return first && { conta: first.totalVisto!.conta, contaDe: first.totalVisto!.contaDe };
-};
+const firstBill = (parts: readonly PedidoJson[]): PedidoJson["totalVisto"] =>
+  parts
+    .flatMap(({ totalVisto: { conta, contaDe } = {} }) => (conta ? { conta, contaDe } : []))
+    .toSorted((a, b) => a.conta.localeCompare(b.conta))[0];
 
 /** The bill is with the guests from now on, unless they have it. */
 export const withBill = ({ caller }: Context, totalVisto: PedidoJson["totalVisto"]): PedidoJson["totalVisto"] =>
