@@ -906,6 +906,16 @@ it("a card sale that was typed as that of the other machine is found in the payo
   await expectPayout(bank, [20, 1136.2, "QUASAR CARD REPASSE"], question, [right, wrong]);
 });
 
+it("a receipt that waits for its own line doesn't come before the sales that explain a whole payout", async () => {
+  const bank = makeBank();
+  bank.books(4, 53.41, { pessoaNome: "Quasar Card" });
+  const sold = { tipoPagamento: "CARTAO CREDITO", vencimento: startOf(ago(0)) };
+  const sales = [146.03, 77.49].map((valor) => owe("rec", "Quasar Card", valor, sold));
+  await bank.says([0, 221.29, "QUASAR CARD VENDAS"]);
+  expect(await launched(bank, 221.29)).toMatch(/^MESMO_DINHEIRO: Quasar Card tem R\$.223,52 em aberto em 2 contas/);
+  expect([await launched(bank, 221.29, "SIM"), ...sales.map(isPaid)]).toEqual(["done", true, true]);
+});
+
 it("a delivery app's sale that was typed as paid by credit card is found in the app's payout", async () => {
   const bank = makeBank();
   const tipoPagamento = "CARTAO CREDITO";

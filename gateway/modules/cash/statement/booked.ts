@@ -156,9 +156,18 @@ export const waitingForLine: Recogniser = (asked) => {
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
-  if (there < paid) return sentMore(asked, known, booked);
+  if (there < paid) return undefined;
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
+};
+
+/** Such a movement, and more money with it. */
+export const waitingWithMore: Recogniser = (asked) => {
+  const { context, line, account, paid } = asked;
+  const booked = bookedAround(context, line);
+  const there = Math.abs(toCents(booked?.valor));
+  if (!booked || there >= paid || isLessFee(toCents(booked.valor), toCents(line.valor))) return undefined;
+  return sentMore(asked, bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there), booked);
 };
 
 /**

@@ -88,7 +88,7 @@ export interface Sales {
 export const asExpected = (sales: readonly Invoice[]): Sales => ({ sales, apart: 0, strange: 0 });
 
 /** A part of what a company owes on these days, such as its debit cards, while the rest stays open. */
-const IN_PART = 4;
+const IN_PART = 3;
 /** Nobody pays what was not sold yet, unless it was entered late. */
 const NOT_YET = 12;
 /** What the register doesn't know of: another day, or another kind of card. */

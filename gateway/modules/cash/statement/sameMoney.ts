@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
-import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
+import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine, waitingWithMore } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { owedBy } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
@@ -41,6 +41,7 @@ const incoming: Ranked = {
     waitingForLine,
     ofBoletos,
     ofCards,
+    waitingWithMore,
     ofPix,
     typedAsCard,
     lessOtherWay,
@@ -80,6 +81,7 @@ const outgoing: Ranked = {
     // Together with something else.
     waitingForLine,
     ofCards,
+    waitingWithMore,
     lessOtherWay,
     // Come before, or only moved.
     thereAndBack,
