@@ -18,6 +18,8 @@ export interface Piece {
   parts?: Cents;
   /** Discount given by hand. */
   own: Cents;
+  /** The customer's own price table, if it prices the product: offers for other lists and tables are not for him then. */
+  table?: string;
   /** When the line was ordered, which decides on the offers that apply to it. Missing: now. */
   at?: Date;
 }
@@ -141,7 +143,7 @@ interface Reduced {
 
 /** The lines that a rule reduces. Entries for an item win over those for its category, and those for larger quantities over smaller ones. */
 function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] {
-  const { itens = [], todosOsItens, cumulativo } = rule;
+  const { itens = [], todosOsItens, cumulativo, tabelasPreco = [] } = rule;
   const exceptions = itens.filter(({ excecao }) => excecao);
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
   const isTimely = timesOf(rule);
@@ -149,6 +151,7 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
     (piece) =>
       piece.gross > 0 &&
       (cumulativo || !piece.own) &&
+      (!piece.table || !tabelasPreco.length || tabelasPreco.includes(piece.table)) &&
       (!piece.at || isTimely(piece.at)) &&
       !exceptions.some((entry) => matches(entry, piece)),
   );

@@ -27,7 +27,6 @@ import { digest } from "../../core/digest.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { priceTablesOf } from "../orders/shared/lines.ts";
 import { changeOrder, demandOpen, orders } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import {
@@ -61,6 +60,7 @@ import {
   couponProblem,
   firstPurchase,
   forCustomer,
+  withTables,
 } from "./discounts.ts";
 
 // --- The register
@@ -314,16 +314,14 @@ function asSale(context: Context, criterio: CriterioJson, rules: readonly Descon
   const person = customerOf(context, criterio);
   const isOnline = criterio.canal === "CANAL_VENDA_LOJA_VIRTUAL";
   const { tabelaPreco } = criterio;
-  return {
+  const order = { tipo: isOnline ? "cart" : "ped", tabelaPreco, pessoa: { id: person?.id } };
+  return withTables(context, order, rules, {
     pieces,
     value: toCents(criterio.valorVenda) || pieces.reduce((sum, { gross }) => sum + gross, 0),
     groupId: person?.grupoId,
     channel: isOnline ? "CANAL_VENDA_LOJA_VIRTUAL" : "CANAL_VENDA_LOJA_FISICA",
-    priceTables: rules.some((candidate) => candidate.tabelasPreco?.length)
-      ? priceTablesOf(context, { tipo: isOnline ? "cart" : "ped", tabelaPreco, pessoa: { id: person?.id } })
-      : [],
     at: new Date(),
-  };
+  });
 }
 
 const customerOf = (context: Context, { clienteId, clienteCpfCnpj }: CriterioJson) => {

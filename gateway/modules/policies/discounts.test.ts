@@ -737,6 +737,10 @@ it("holds for the prices that a sale has without anybody's choice", async () => 
     await eligible({ clienteId: "rita" }),
     await eligible({ clienteId: "rita", canal: "CANAL_VENDA_LOJA_VIRTUAL" }),
   ]).toEqual([5, 10, 5]);
+  // Rita's own price replaces the usual one, and so what is offered for that.
+  const offers = ana.records(DescontoSchema);
+  offers.remove(offers.first({ match: { nome: "Restaurantes" } })!.id!);
+  expect([await total({ pessoa: { id: "rita" } }), await eligible({ clienteId: "rita" })]).toEqual([150, undefined]);
   ana.records(TabelaPrecoSchema).remove(table.id!);
 });
 

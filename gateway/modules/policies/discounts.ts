@@ -12,7 +12,7 @@ import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/mon
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { priceTablesOf } from "../orders/shared/lines.ts";
+import { ownTablesOf, priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { categoryPaths } from "../products/shared/categoryPaths.ts";
 import {
@@ -270,6 +270,14 @@ export function combine(
   return { coupon: found };
 }
 
+/** The sale with the price tables that it and its lines follow, if a rule is for some of them alone. */
+export function withTables(context: Context, order: PedidoJson, rules: readonly DescontoJson[], sale: Sale): Sale {
+  if (!rules.some(({ tabelasPreco }) => tabelasPreco?.length)) return sale;
+  const tableOf = ownTablesOf(context, order);
+  const pieces = sale.pieces.map((piece) => ({ ...piece, table: tableOf(piece.itemIds.at(-1)) }));
+  return { ...sale, pieces, priceTables: priceTablesOf(context, order) };
+}
+
 export function saleOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], at = new Date()): Sale {
   // In the store anybody can type a CPF, so discounts for groups need a customer who has signed in.
   const isKnown = order.pessoa?.identificado || !isFromStore(order);
@@ -277,14 +285,13 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
     isKnown && order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS")
       ? context.records(PersonSchema).find(order.pessoa.id)
       : undefined;
-  return {
+  return withTables(context, order, rules, {
     pieces: piecesOf(context, order, rules, at),
     value: valueOf(order),
     groupId: person?.grupoId,
     channel: isFromStore(order) ? "CANAL_VENDA_LOJA_VIRTUAL" : "CANAL_VENDA_LOJA_FISICA",
-    priceTables: rules.some(({ tabelasPreco }) => tabelasPreco?.length) ? priceTablesOf(context, order) : [],
     at,
-  };
+  });
 }
 
 /** Types of documents with discounts; contracts, rentals and sales by agreement have prices of their own. */

@@ -19,7 +19,7 @@ import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/p
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
-import { isPriceList, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { isPriceList, precoDaTabela, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
@@ -63,6 +63,18 @@ export function priceTablesOf(context: Context, order: PedidoJson): string[] {
   const { list, sale } = pricingIn(context, order);
   const tables = tablesOf(context, sale).map(({ id }) => id!);
   return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
+}
+
+/** The table, of this customer or his group alone, by which the document charges a product. */
+export function ownTablesOf(context: Context, order: PedidoJson): (productId?: string) => string | undefined {
+  const own = tablesOf(context, pricingIn(context, order).sale).filter(
+    ({ clientes, grupos }) => clientes?.length || grupos?.length,
+  );
+  const products = context.records(ProdutoSchema);
+  return (productId) => {
+    const product = own.length && productId ? products.find(productId) : undefined;
+    return product && own.find((table) => precoDaTabela(table, product, parentOf(context, product)).preco > 0)?.id;
+  };
 }
 
 /** Replaces list prices of the former customer by those of the new one; typed prices stay. */
