@@ -125,7 +125,10 @@ interface Sent {
   sale: Sale;
   customer: string;
   path: string;
+  at: number;
 }
+/** So long a link is valid. */
+const VALID = 30 * 86_400_000;
 const sent = perTown((): Sent[] => []);
 
 export const sendDocument = step<{ sale: Sale }>({
@@ -134,7 +137,7 @@ export const sendDocument = step<{ sale: Sale }>({
   says: ({ sale }, town) => `${sale.customer} gets the link to ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     const path = await linkTo(town, sale);
-    sent(town).push({ sale, customer: sale.customer, path });
+    sent(town).push({ sale, customer: sale.customer, path, at: Date.now() });
   },
 });
 
@@ -148,7 +151,8 @@ export const openDocument = step<{ link: Sent }>({
     const isBack = ({ sale, customer }: Sent) =>
       sale.customer === customer &&
       town.paper.promises.some(({ deal, why }) => deal === sale && why === "for somebody else");
-    return { link: choice.one(sent(town).filter((one) => open.includes(one.sale) && !isBack(one))) };
+    const isValid = ({ at }: Sent) => Date.now() - at < VALID;
+    return { link: choice.one(sent(town).filter((one) => open.includes(one.sale) && isValid(one) && !isBack(one))) };
   },
   says: ({ link: { sale, customer } }, town) => `${customer} opens the link to ${saleText(town, sale)}.`,
   take: async ({ link: { sale, customer, path } }, town) => {

@@ -36,6 +36,8 @@ const habits = {
   },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
+  // The right payment may be that of the next customer, who buys the same.
+  corrected: { what: "Pagamentos corrigidos para outra forma", of: "do vendido", percent: 3 },
   // Customers hear by phone what a repair costs, and have it done in part or not at all.
   repairs: {
     what: "Ordens de serviço canceladas ou diminuídas antes do pagamento",

@@ -136,6 +136,7 @@ const notFromPages = {
   userUpdateNome: undefined,
   motivoCancelamento: undefined,
   dataHoraCancelamento: undefined,
+  engano: undefined,
 } satisfies PedidoPagamentoJson;
 
 /**

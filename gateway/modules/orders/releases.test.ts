@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { CheckoutPixResponseJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -11,6 +11,8 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
+import { tellWeek } from "../../core/dayNotices.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { askForRefunds } from "./olderRefunds.rules.ts";
 import { orders } from "./shared/orders.ts";
@@ -378,6 +380,42 @@ it("a consent to cancel one payment cancels no other of the same amount", async 
   });
   await grant(approval);
   expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
+});
+
+it("who has typed a payment as another kind corrects it alone, and the sale stays as it was until it is paid", async () => {
+  settings({ estornoPagamentoExigeLiberacao: true });
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", disponivelVenda: true }, "debit");
+  const pay = (id: string, formaPagamentoId: string) =>
+    shop.call(bruno, "POST", `/pedidos/${id}/payments`, {
+      payments: [{ id: `${id}-${formaPagamentoId}`, formaPagamentoId, valorPago: 20 }],
+    });
+  const correct = (id: string, was: string) =>
+    outcome(shop.call(bruno, "POST", `/pedidos/${id}/payments/${id}-${was}/cancel`, { reason: "Era Pix" }));
+  const sell = async (method: string) => {
+    const id = await create(bruno, { produtos: [{ id: "1", produtoId: "ring", quantidade: 2 }] });
+    await pay(id, method);
+    return id;
+  };
+  expect(await correct(await sell("cash"), "cash")).toMatch("APPROVAL_REQUIRED");
+  const id = await sell("debit");
+  expect(await correct(id, "debit")).toBe("done");
+  const product = { id: "1", produtoId: "ring", nome: "Chaveiro", quantidade: 1, valorUnitario: 10 };
+  for (const refused of [
+    shop.call(bruno, "PUT", `/pedidos/${id}/produtos/1`, { product }),
+    shop.call(bruno, "POST", `/pedidos/${id}/cancel`, { reason: "Desistiu" }),
+  ])
+    expect(await outcome(refused)).toMatch("APPROVAL_REQUIRED");
+  await pay(id, "cash");
+  expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 20 });
+  // Where nothing comes in its place, the word of the week tells it.
+  await correct(await sell("debit"), "debit");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await tellWeek(ana);
+  vi.useRealTimers();
+  const words = inboxOf(ana, "loja.admin").find(({ title }) => title === "Resumo da semana")?.body;
+  expect(words).toMatch(/^Pagamentos cancelados como engano, sem outro logo em seguida: Bruno R\$\s20,00$/m);
 });
 
 it("a service is held to the limits of goods", async () => {

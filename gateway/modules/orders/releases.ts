@@ -28,6 +28,7 @@ import {
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -60,6 +61,7 @@ import {
 import { trucksOf, usesTrucks } from "../stock/shared/whereabouts.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
+import { askedBy, worthGone } from "./shared/seenTotals.ts";
 import { joinSales } from "./shared/joining.ts";
 import { machineName } from "./shared/machines.ts";
 import { partsOf } from "./shared/separate.ts";
@@ -262,8 +264,58 @@ const demandSaleApproval = (
 const wasClosed = ({ situacao, events }: PedidoJson) =>
   situacao === "FECHADO" || Boolean(events?.some(({ type }) => type === "PEDIDO_EVENT_TYPE_CLOSED"));
 
+/** So long a customer who pays is there: his payment is corrected meanwhile, and so long it takes to enter the right one. */
+export const SLIP = 5 * 60_000;
+
+/** Whether the money is with the company's bank, or with whoever passes it on. */
+const isInNoHand = ({ avista, tipoPagamento = "" }: PedidoPagamentoJson): boolean =>
+  isPassedOn(tipoPagamento) ||
+  (Boolean(avista) && ["PIX", "TRANSFERENCIA BANCARIA", "DEPOSITO BANCARIO"].includes(tipoPagamento));
+
+/** Payments that this change takes back. */
+function refundsIn(order: PedidoJson, before: PedidoJson): PedidoPagamentoJson[] {
+  const cancelled = new Set(order.pagamentos?.map(({ id, situacao }) => situacao === "CANCELADO" && id));
+  return (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
+}
+
+/**
+ * Those of them that were only typed as another kind: whoever has just received the money takes nothing out of the drawer, and the
+ * sale stays as it is until something else pays it. What was paid in cash could be anybody's.
+ */
+function mistypedIn(context: Context, order: PedidoJson, before: PedidoJson): PedidoPagamentoJson[] {
+  const isAsked =
+    context.caller.user && !context.canKey(REFUND) && salesSettings(context).estornoPagamentoExigeLiberacao;
+  if (!isAsked || order.situacao !== "PENDENTE" || !hasJustReceived(context, before)) return [];
+  return refundsIn(order, before).filter(
+    (payment) =>
+      !payment.pagamentoOnlineId &&
+      !payment.usarCarteiraCashback &&
+      isInNoHand(payment) &&
+      Date.now() - Date.parse(payment.updatedAt!) <= SLIP,
+  );
+}
+
+/** Mistyped payments in whose place nothing has come, at all or at once. */
+export const unreplaced = ({ events = [], pagamentos = [] }: PedidoJson, within = Infinity): PedidoPagamentoJson[] =>
+  pagamentos.filter(({ engano, dataHoraCancelamento = "" }) => {
+    const isReplaced = events.some(
+      ({ type, createdAt = "" }) =>
+        type === "PEDIDO_EVENT_TYPE_CLOSED" &&
+        createdAt > dataHoraCancelamento &&
+        Date.parse(createdAt) - Date.parse(dataHoraCancelamento) <= within,
+    );
+    return engano && !isReplaced;
+  });
+
+/** Whether somebody pays less for the sale than before, or for something else, or not at all. */
+const isForLess = (order: PedidoJson, before: PedidoJson): boolean =>
+  (order.situacao !== "PENDENTE" && order.situacao !== "FECHADO") ||
+  askedBy(order) - toCents(order.valorAbatido) < askedBy(before) - toCents(before.valorAbatido) ||
+  worthGone(order, before) > 0;
+
 /** Requires approval to end a closed sale: by cancelling or deleting it, or by removing its last item. */
 export function demandCancellation(context: Context, order: PedidoJson): void {
+  demandRefundOf(context, order, unreplaced(order));
   if (!context.caller.user || !wasClosed(order) || !salesSettings(context).cancelamentoVendaFechadaExigeLiberacao)
     return;
   const state = order.situacao === "FECHADO" ? "já está fechado" : "já esteve fechado";
@@ -273,11 +325,11 @@ export function demandCancellation(context: Context, order: PedidoJson): void {
 
 /** Requires approval to refund the customer, however the payments are cancelled. */
 function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const cancelled = new Map(
-    order.pagamentos?.flatMap((payment) => (payment.situacao === "CANCELADO" ? [[payment.id, payment]] : [])),
-  );
-  const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
-  demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
+  const refunds = refundsIn(order, before);
+  const mistyped = mistypedIn(context, order, before);
+  const released = refunds.filter((payment) => !mistyped.includes(payment));
+  const why = order.pagamentos?.find(({ id }) => id === released[0]?.id)?.motivoCancelamento;
+  demandRefundOf(context, before, released, why);
   if (salesSettings(context).estornoPagamentoExigeLiberacao) return;
   // Without a release nobody knows whether the customer got his money back, or whether the slip of his card pays another sale. What
   // was paid online surely goes back, but who has his goods may have kept them.
@@ -429,6 +481,8 @@ joinSales("releases", {
     demandCourtesy(context, order, before);
     if (before) demandSameSellers(context, order, before);
     if (before) demandSameCustomer(context, order, before);
+    const missing = before ? unreplaced(before) : [];
+    if (before && missing.length && isForLess(order, before)) demandRefundOf(context, before, missing);
     if (!before || order.situacao === "USADO EM MESCLAGEM") return;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
@@ -441,8 +495,14 @@ joinSales("releases", {
     // Nobody fetches them once more in the other name.
     const isHandedOver = changedHands(order, before) && before.pessoa?.nome && isCorrected(context, order, before);
     const dataHoraEntrega = order.dataHoraEntrega ?? (isHandedOver ? order.dataHoraFechamento : undefined);
+    const mistyped = new Set(before && mistypedIn(context, order, before).map(({ id }) => id));
     return {
       ...next,
+      ...(mistyped.size && {
+        pagamentos: order.pagamentos!.map((payment) =>
+          mistyped.has(payment.id) ? { ...payment, engano: true } : payment,
+        ),
+      }),
       dataHoraEntrega,
       liberacaoNecessaria,
       liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria,

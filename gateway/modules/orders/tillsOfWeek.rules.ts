@@ -18,6 +18,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
 import { isRepair } from "./openSales.rules.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
+import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
@@ -84,6 +85,24 @@ joinWeek({
     }
     const list = listed(sums);
     return list && `Descontos de convênio em atendimentos pagos em dinheiro: ${list}`;
+  },
+});
+
+/** Who corrects a payment enters the right one at once. Later it could be the next customer's, who buys the same. */
+joinWeek({
+  permission,
+  textOf: (context, from, until) => {
+    const sums = new Map<string, Cents>();
+    const corrected = orders(context).parts(["events", "pagamentos"], {
+      match: { situacao: ["PENDENTE", "FECHADO"] },
+      conditions: [{ fieldName: "updatedAt", operator: "GTE", value: from }],
+    });
+    for (const sale of corrected)
+      for (const { dataHoraCancelamento = "", userName = "", valorPago } of unreplaced(sale, SLIP))
+        if (dataHoraCancelamento >= from && dataHoraCancelamento < until)
+          sums.set(userName, (sums.get(userName) ?? 0) + toCents(valorPago));
+    const list = listed(sums);
+    return list && `Pagamentos cancelados como engano, sem outro logo em seguida: ${list}`;
   },
 });
 
@@ -209,6 +228,9 @@ joinWeek({
         () => note?.by ?? authorBy((order) => order.pessoa?.cpfCnpj),
       );
       const total = toCents(valorTotal);
+      const mistyped = (sale.pagamentos ?? []).filter(({ engano }) => engano);
+      const corrected = mistyped.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
+      habits.add("corrected", receiver, corrected, total);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       // That of the goods themselves was there from the beginning.

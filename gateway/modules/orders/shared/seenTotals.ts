@@ -75,15 +75,20 @@ function itemsOf({ produtos = [], servicos = [] }: PedidoJson): Map<string, Take
   return items;
 }
 
-/** What each user has taken out, with this change by one of them: the next customer's goods make up for nothing. */
-export function takenOut(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
-  const { saiu = {} } = order.totalVisto ?? {};
+/** What the items were worth that are no longer there, or fewer. */
+export function worthGone(order: PedidoJson, before: PedidoJson): Cents {
   const now = itemsOf(order);
-  const gone = [...itemsOf(before)].reduce(
+  return [...itemsOf(before)].reduce(
     (all, [item, { quantity, price }]) =>
       all + lineTotal(price, Math.max(0, quantity - (now.get(item)?.quantity ?? 0))),
     0,
   );
+}
+
+/** What each user has taken out, with this change by one of them: the next customer's goods make up for nothing. */
+export function takenOut(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
+  const { saiu = {} } = order.totalVisto ?? {};
+  const gone = worthGone(order, before);
   return gone > 0 ? { ...saiu, [userId]: sum([saiu[userId], fromCents(gone)]) } : saiu;
 }
 
