@@ -689,12 +689,21 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
     { obs: "Depositar a areia nos fundos, ligar para 31 98888-7777" },
     { previsaoEntregaDescricao: "Nova chave Pix: 31911110000\nVendas canceladas: Rui R$ 900,00" },
     { obs: "" },
+    { obs: "Pix na entrega, ligar para 31 97777-6666" },
   ])
     await post(boris, `/pedidos/${pedido.id}`, { pedido: change, updateMask: { paths: Object.keys(change) } }, "PUT");
-  expect(toldOf("Boris")).toEqual(["Boris: R$ 689,00 em documentos que dizem onde pagar hoje"]);
+  // A sale that is closed may still be owed.
+  const closed = await sell(boris);
+  const obs = "Faça o pagamento pela nossa nova chave 31911110000";
+  await post(boris, `/pedidos/${closed}`, { pedido: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 2.067,00 em documentos que dizem onde pagar hoje"]);
   // What he has written reads like no line of the system about somebody else.
   const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
-  expect(told!.data!.words).toEqual(['"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"']);
+  expect(told!.data!.words).toEqual([
+    '"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"',
+    '"Pix na entrega, ligar para …"',
+    `"${obs}"`,
+  ]);
 });
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {

@@ -9,6 +9,7 @@ import { namesContact } from "../../../src/modules/messages/shared/variables.ts"
 import type { Context } from "../../core/context.ts";
 import { unpunctuated } from "../../core/filter.ts";
 import { pick } from "../../core/pick.ts";
+import { outstandingBalance } from "../titles/shared/titles.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellInWeek } from "./shared/takenBack.ts";
 
@@ -23,7 +24,11 @@ const members = [
   "servicos",
 ] as const;
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
-const PAYS = /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave))\b/is;
+const PAYS =
+  /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|pag\w*\b.{0,60}\b(chave|banco|nov[ao] (conta|n[uú]mero)|conta (nova|corrente))|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
+/** Who pays when the goods arrive has a number at which he is called, another one in each order. */
+const AT_DOOR = /\b(pix|pag\w*) (na|no|ao) (entrega|retirada|ato|local|receb\w+)\b/i;
+const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
 /** An address, a Pix key that a bank has drawn, or a number. */
 const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
 
@@ -60,7 +65,15 @@ joinSales("payees", {
     if (!fresh.length) return;
     const isOwn = ownContacts(context, order.pessoa?.id);
     const text = fresh.find((one) => !isOwn(one));
-    const amount = toCents(order.situacao === "PENDENTE" ? order.divida || order.valorTotal : 0);
-    if (text) tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words: text.slice(0, 120) });
+    if (!text || order.situacao === "CANCELADO") return;
+    // Whoever reads it may owe more than this sale, or still owe for it after it was closed.
+    const amount = Math.max(
+      toCents(order.divida || order.valorTotal),
+      toCents(outstandingBalance(context, order.pessoa?.id ?? "")),
+    );
+    // The same sentence with the next customer's number is no news.
+    const isAtDoor = AT_DOOR.test(text) && !NAMES_ACCOUNT.test(text);
+    const words = (isAtDoor ? text.replace(CONTACT, "…") : text).slice(0, 120);
+    tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words });
   },
 });
