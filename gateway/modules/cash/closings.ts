@@ -21,7 +21,7 @@ import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { compare, recount, UNEXPLAINED } from "./shared/counted.ts";
+import { COINS, compare, recount, UNEXPLAINED } from "./shared/counted.ts";
 import {
   carry,
   cashLine,
@@ -198,9 +198,6 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
     : "";
 }
 
-/** Each day some coins are missing or too much. Whoever decides on the closing sees them there. */
-const COINS = 2;
-
 /** What those who decide on closings have sold on credit while somebody else had the till: its papers are theirs. */
 function soldByOffice(context: Context, { turnoId = "", operadorId }: FechamentoCaixaJson): Cents {
   const deciders = members(context).filter((user) => mayHear(context, "financeiro.fechamento_caixa.aceita", user));
@@ -234,7 +231,7 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
       : paidWithOther(context, closing);
   const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
-  const isQuiet = amounts.every(([amount]) => amount <= COINS);
+  const isQuiet = amounts.every(([amount]) => toCents(amount) <= COINS);
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet });
 }
 

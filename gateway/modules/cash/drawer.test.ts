@@ -453,6 +453,21 @@ const corrections: Example[] = [
     },
     stands: isLoss ? [-60, -60, -60, 1, 0, 140, 0, 0] : [-60, 0, 0, 0, 0, 140, 0, 0],
   })),
+  {
+    name: "finds the day after that a count had missed what was paid then, though some coins were missing as well",
+    steps: async ({ sell, count, accept, people, closing, found, mustHold }) => {
+      const then = new Date(Date.now() - 86_400_000).toISOString();
+      sell("ana", 200);
+      const counted = await count("ana", 135);
+      await accept(counted, "safe", { lancaFalta: true });
+      const records = people.ana.records(FechamentoCaixaSchema);
+      records.update(counted.id!, { ...records.get(counted.id!), dataHoraFinal: then });
+      const paid = { source: "TITULO", sourceId: "7", key: "7", descricao: "Vale", createdAt: then } as const;
+      postMovement(people.ana, { ...paid, amount: -6000 });
+      return [(await closing(counted.id)).explicacoes?.map(({ valor }) => valor), found(), mustHold()];
+    },
+    stands: [[-60], -5, 0],
+  },
   ...[false, true].map((isAccepted): Example => ({
     name: `corrects a card that was typed as cash, in a closing that ${isAccepted ? "was accepted" : "waits"}`,
     steps: async ({ sell, cancel, count, accept, closing, inSales, inSafe, mustHold, found }) => {

@@ -259,16 +259,26 @@ export const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaix
   toCents(apuracoes.find((entry) => entry.modalidade === modalidade)?.diferenca) -
   toCents(sum(explicacoes.filter((one) => one.modalidade === modalidade).map(({ valor }) => valor)));
 
+/** Each day some coins are missing or too much. */
+export const COINS = 200;
+
+interface Change {
+  /** A sale was called off: its money was typed as no other kind. */
+  isCalledOff?: boolean;
+  /** It happened before the count, and is entered only now. */
+  isOfThen?: boolean;
+}
+
 /**
  * The closing whose count has seen this change already: it lacked what now goes, or had more of what now comes. After the
- * acceptance it must be the whole difference, or money that was typed as another kind, which is no change of a sale that was called off.
+ * acceptance it must be the whole difference, unless it is of then, or money that was typed as another kind.
  */
 export function seenBy(
   context: Context,
   turnoId: string,
   type: string | undefined,
   change: Cents,
-  isCalledOff = false,
+  { isCalledOff = false, isOfThen = false }: Change = {},
 ): FechamentoCaixaJson | undefined {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (!closing) return undefined;
@@ -280,6 +290,7 @@ export function seenBy(
   const isSeen =
     open === amount ||
     (closing.situacao === "PENDENTE" && open - (isCalledOff ? across : 0) >= amount) ||
+    (isOfThen && open > across && open - across + COINS >= amount) ||
     (!isCalledOff && open >= amount && across >= amount);
   return isSeen ? closing : undefined;
 }

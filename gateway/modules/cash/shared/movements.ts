@@ -82,7 +82,8 @@ function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): 
 function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { account, amount, source, sourceId, tipoPagamento, createdAt } = posting;
   if (!context.caller.user) return undefined;
-  const seen = (turnoId?: string) => seenBy(context, turnoId ?? "", tipoPagamento, amount);
+  const seen = (turnoId?: string, isOfThen?: boolean) =>
+    seenBy(context, turnoId ?? "", tipoPagamento, amount, { isOfThen });
   if (source === "PEDIDO" || source === "TITULO") {
     const lost = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
     for (const { reversedById, turnoId = "" } of lost) {
@@ -97,7 +98,11 @@ function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson 
   if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
   const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
   if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
-  return firstCounts(context, isLate ? createdAt : undefined).find(({ turnoId }) => seen(turnoId));
+  const counts = firstCounts(context, isLate ? createdAt : undefined);
+  return (
+    counts.find(({ turnoId }) => seen(turnoId)) ??
+    (isLate ? counts.find(({ turnoId }) => seen(turnoId, true)) : undefined)
+  );
 }
 
 interface Lowered {
@@ -317,7 +322,7 @@ export function reverseMovement(
     const { descricao } = movement;
     const seen =
       turnoId === undefined && payments.includes(movement.source ?? "")
-        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), isCalledOff)
+        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), { isCalledOff })
         : undefined;
     const hadExplained = !movement.turnoId && forgetExplanation(context, movement);
     // What counted in no turn goes back to where it lay.
