@@ -17,7 +17,7 @@ import { fold } from "../../core/filter.ts";
 import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { takenBack } from "../policies/shared/returns.ts";
+import { takenBack, type TakenBack } from "../policies/shared/returns.ts";
 import { isBackFrom, soldBySeller, soldIn, within, type Sold } from "../policies/shared/sold.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
@@ -60,6 +60,25 @@ function totalOf(
   };
   const quantidade = orders(context).count(query);
   return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
+}
+
+/** What was sold on a day. The bank's file closes sales that were paid on earlier ones: they are no news of the day on which it is read. */
+function soldOnDay(context: Context, tipo: readonly string[], { from, to }: Span, returned: Iterable<TakenBack>): Sold {
+  const sold = soldIn(context, tipo, { from, to }, returned);
+  const older = orders(context).parts(["valorTotal", "pagamentos"], {
+    match: { situacao: "FECHADO", tipo: [...tipo] },
+    conditions: [
+      ...within("dataHoraFechamento", { from, to }),
+      { fieldName: "createdAt", operator: "LT", value: from },
+    ],
+  });
+  for (const { valorTotal, pagamentos = [] } of older) {
+    const paid = pagamentos.filter(isEffective);
+    if (!paid.length || paid.some(({ createdAt = "" }) => createdAt >= from)) continue;
+    sold.cents -= toCents(valorTotal);
+    sold.count--;
+  }
+  return sold;
 }
 
 const inReais = ({ cents, count }: Sold): Required<DashboardTotalJson> => ({
@@ -153,7 +172,7 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
       ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length))
       : 0,
     hoje: inReais(
-      soldIn(
+      soldOnDay(
         context,
         tipos,
         { from: new Date(start).toISOString(), to: new Date(end).toISOString() },

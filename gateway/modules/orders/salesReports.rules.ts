@@ -165,14 +165,17 @@ defineSales(
   visibleSales,
 );
 
-/** For charts: totals by document and by seller. */
+/** For charts: totals by document and by seller, on the same days as the sellers' report. */
 defineSales("vendasPainel", (context, filter) => ({
-  vendas: [...sales(context, filter), ...returned(context, filter)].map(({ situacao, valorTotal, pessoa }) => ({
+  vendas: [...soldOn(context, filter), ...returned(context, filter)].map(({ situacao, valorTotal, pessoa }) => ({
     situacao,
     valorTotal,
     cidade: pessoa?.endCidade,
   })),
-  vendedores: bySeller(context, filter).map(({ vendedor, valorTotal }) => ({ nome: vendedor?.nome, valorTotal })),
+  vendedores: bySeller(context, filter, soldOn).map(({ vendedor, valorTotal }) => ({
+    nome: vendedor?.nome,
+    valorTotal,
+  })),
 }));
 
 /** Goods that are sold over the counter, and those that a workshop puts in. */
