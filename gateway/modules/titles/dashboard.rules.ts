@@ -8,7 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
-import { inReais, isBooked, isReturn, owedToday, paidInReais, settled } from "./shared/debt.ts";
+import { dueDay, inReais, isBooked, isReturn, owedToday, paidInReais, settled } from "./shared/debt.ts";
 import { visibleKinds } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -114,11 +114,11 @@ rule(ContasService.method.dashboard, (_request, context) => {
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: last }],
   })) {
     const tipo = title.tipo as TitleKind;
-    const dueDay = dayOf(title.vencimento!);
+    const expected = dueDay(title, day);
     const cents = owedToday(title);
-    if (dueDay < day) due[tipo].atrasada.add(title, cents);
-    if (dueDay === day) due[tipo].hoje.add(title, cents);
-    const entry = days.get(dueDay);
+    if (expected < day) due[tipo].atrasada.add(title, cents);
+    if (expected === day) due[tipo].hoje.add(title, cents);
+    const entry = days.get(expected);
     if (entry) entry[tipo] += cents;
   }
 
@@ -147,6 +147,7 @@ rule(ContasService.method.dashboard, (_request, context) => {
         orderBy: [{ fieldName: "vencimento" }],
         limit: LATEST,
       })
+      .filter((title) => dueDay(title, day) < day)
       .map((title) => {
         const { id, tipo, pessoaNome, descricao, planoContaNome, vencimento } = title;
         return {

@@ -86,3 +86,9 @@ it.each([
   ["2026-11-13", "Atrasada 3 dias"],
   ["2026-11-05", "A vencer em 5 dias"],
 ])("on %s it says %s", (day, text) => expect(settled(title(), day).situacaoDias).toBe(text));
+
+it("card companies are late from the first day after one on which banks work", () => {
+  const onSaturday = title({ vencimento: startOf("2026-11-07"), tipoPagamento: "CARTAO CREDITO" });
+  const texts = ["2026-11-08", "2026-11-09", "2026-11-10"].map((day) => settled(onSaturday, day).situacaoDias);
+  expect(texts).toEqual(["A vencer em 1 dia", "Vence HOJE", "Atrasada 1 dia"]);
+});

@@ -14,6 +14,7 @@ import {
   toCents,
   type Cents,
 } from "../../../../src/core/money/money.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isBooked, moneyFor, principalLeft, principalOf } from "../../../../src/modules/titles/shared/principal.ts";
 
 export { isBooked, moneyFor, principalLeft, principalOf };
@@ -32,7 +33,11 @@ export interface Debt {
   daysLate: number;
 }
 
-const dueDay = ({ vencimento }: ContasJson, day: Day): Day => (vencimento ? dayOf(vencimento) : day);
+/** The day after which a title is late: on days without banks, card companies pay nothing. */
+export function dueDay({ vencimento, tipoPagamento }: ContasJson, day: Day): Day {
+  if (!vencimento) return day;
+  return isPassedOn(tipoPagamento) ? toBusinessDay(dayOf(vencimento), isBusinessDay) : dayOf(vencimento);
+}
 
 /** The sum of open amount × days since the due date, for the interest, and the number of these days. */
 function openSince(
