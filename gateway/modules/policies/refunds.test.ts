@@ -27,6 +27,8 @@ import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { ana, ask, closeShop, newProduct, openShop, order, rita } from "../logistics/testGoods.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
+import { notes } from "../nfe/shared/notes.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
@@ -540,11 +542,13 @@ it("gives nothing back for what the holder of a card has contested, since his ba
 });
 
 it("who brought goods back without a name is entered afterwards, and nothing else changes", async () => {
-  const id = await sell(1, 38.9, { pessoa: { nome: "Balcão" }, payments: [cash(38.9)] });
+  const id = await sell(2, 38.9, { pessoa: { nome: "Balcão" }, payments: [cash(77.8)] });
   await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
   const made = await back(id, 1, "cash");
-  const issue = () => ask("POST", `/devolucao/${made.id}/nfe`);
-  expect(await outcome(issue())).toContain("Quem devolveu? A nota precisa de nome e CPF ou CNPJ.");
+  const issue = async ({ id: returnId } = made) => {
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${returnId}/nfe`);
+    return notes(ana).get(devolucao.nfeId!);
+  };
   const drawer = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const before = drawer();
   const change = (devolucao: DevolucaoJson) =>
@@ -553,9 +557,12 @@ it("who brought goods back without a name is entered afterwards, and nothing els
     );
   expect(await change({ pessoa: rita, obs: "Outra" })).toContain("DEVOLUCAO_ENCERRADA");
   expect(await change({ pessoa: rita })).toBe("done");
-  await issue();
+  expect((await issue()).pessoa?.nome).toBe(rita.nome);
   expect(drawer()).toBe(before);
   expect(await change({ pessoa: { nome: "Outra", cpfCnpj: "52998224725" } })).toContain("DEVOLUCAO_ENCERRADA");
+  // Who stays unknown needs no name: the company names itself.
+  const { situacao, pessoa } = await issue(await back(id, 1, "cash"));
+  expect([situacao, pessoa?.cpfCnpj]).toEqual(["AUTORIZADA", issuerOf(ana).cnpj]);
 });
 
 it("goods without a sale are worth their price of today at most", async () => {

@@ -15,8 +15,9 @@ import {
   toCents,
   type Cents,
 } from "../../../src/core/money/money.ts";
-import { keysNamed } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { keysNamed, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
@@ -64,6 +65,15 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
     ...pick(pessoa, ["cpfCnpj", "ie", "telefone", "email"]),
     ...address,
     nome: pessoa.nome?.slice(0, 60),
+  };
+}
+
+/** Who brings back what he has bought without a name gives none either: the company then names itself. */
+function ownCompany(context: Context): NfePessoaJson {
+  const { nome, cnpj: cpfCnpj, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf } = issuerOf(context);
+  return {
+    ...{ nome: nome.slice(0, 60), cpfCnpj, ie, endCep: cep, endEndereco: endereco.slice(0, 60), endNumero: numero },
+    ...{ endBairro: bairro.slice(0, 60), endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf },
   };
 }
 
@@ -326,7 +336,9 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
     throw invalid(
       `A ${labelOf(source)} foi emitida sem o que voltou nesta devolução, que por isso não precisa de nota.`,
     );
-  const pessoa = recipientOf(context, record);
+  const { id: personId, cpfCnpj = source?.pessoa?.cpfCnpj } = record.pessoa ?? {};
+  const isNameless = parseChaveAcesso(chave)?.modelo === noteKinds.nfce.model && !personId && !cpfCnpj;
+  const pessoa = isNameless ? ownCompany(context) : recipientOf(context, record);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
   if (source && chosen) {
     // The note goes to whom the sale's one names, such as an insurer.

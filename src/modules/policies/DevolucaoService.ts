@@ -21,8 +21,16 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
+import { parseChaveAcesso } from "@/modules/nfe/shared/accessKey";
+import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { partyOf } from "@/modules/people/shared/party";
 import { askingForCount } from "@/modules/stock/shared/countedBefore";
+
+/** What the note of a return needs, as long as nobody is named who has brought the goods back. */
+export const whoReturned = ({ chaveNfeOrigem }: DevolucaoJson): string =>
+  parseChaveAcesso(chaveNfeOrigem)?.modelo === noteKinds.nfce.model
+    ? "Quem devolveu? Sem nome e CPF ou CNPJ, a nota sai em nome da própria empresa."
+    : "Quem devolveu? A nota precisa de nome e CPF ou CNPJ.";
 
 export const returnFields = {
   [OF]: "devolucao.Devolucao",
