@@ -2,7 +2,7 @@
 import { PedidoSchema, type OrdemServicoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { instructionsOf } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -71,6 +71,20 @@ function withMachines(sources: readonly PedidoJson[]): readonly PedidoJson[] {
       }));
     return { ...order, produtos: named(order.produtos), servicos: named(order.servicos) };
   });
+}
+
+/** Where sales of several days are joined, such as a firm's lunches, each item says of which day it is. */
+function withDays(sources: readonly PedidoJson[]): readonly PedidoJson[] {
+  const dayIn = ({ dataHoraEntrega, previsaoEntrega, createdAt }: PedidoJson) =>
+    dayText(dayOf((dataHoraEntrega ?? previsaoEntrega ?? createdAt)!)).slice(0, 5);
+  if (sources[0]!.tipo !== "ped" || new Set(sources.map(dayIn)).size < 2) return sources;
+  return sources.map((order) => ({
+    ...order,
+    produtos: order.produtos?.map((line) => ({
+      ...line,
+      obs: [dayIn(order), line.obs].filter(Boolean).join(" ").slice(0, 2000),
+    })),
+  }));
 }
 
 /** Joins the data of service orders on several machines: the first is the main one, and texts on the others begin with their names. */
@@ -302,7 +316,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const lines = joinLines(stored);
     // Each table's fee is on what it has had itself, and not on the other documents.
     const withFees = lines.sources.map((source) => withDueFee(context, source));
-    const sources = withMachines(withOwnWarranties(withOwnSellers(withFees, sellerOf(withFees))));
+    const sources = withDays(withMachines(withOwnWarranties(withOwnSellers(withFees, sellerOf(withFees)))));
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.

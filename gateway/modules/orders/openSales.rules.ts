@@ -88,6 +88,22 @@ const isGone = (context: Context, order: PedidoJson): boolean => {
 /** When a rented car came back, or should have. */
 const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
 
+/** So long after their first day the orders of a month are joined in one bill. */
+const MONTH_DAYS = 35;
+
+/** Whether the customer's orders of several days were lately joined in one, and that was closed: so he pays his lunches by the month. */
+function paysByMonth(context: Context, personId: string): boolean {
+  const joined = orders(context).list({
+    match: { situacao: "USADO EM MESCLAGEM", "pessoa.id": personId },
+    conditions: [{ fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -2 * MONTH_DAYS)) }],
+  });
+  return [...Map.groupBy(joined, ({ mesclagemId = "" }) => mesclagemId)].some(
+    ([id, parts]) =>
+      new Set(parts.map(({ createdAt }) => dayOf(createdAt!))).size > 1 &&
+      orders(context).find(id)?.situacao === "FECHADO",
+  );
+}
+
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
 function dueFrom(context: Context, order: PedidoJson, ordered: string): string {
   const { previsaoEntrega = "", primeiraEntrega, rentCar, pessoa } = order;
@@ -156,11 +172,19 @@ export function tellOpenSales(context: Context): void {
   ];
   const told: Required<Told>["told"] = {};
   const news = new Set<string>();
+  const monthly = new Map<string, boolean>();
+  const lastMonth = startOf(addDays(today(), -MONTH_DAYS));
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
-    const ripe = entryMoments(order).filter((moment) => dueFrom(context, order, moment) < until);
-    if (!ripe.length || missing <= 0 || !isGone(context, order)) continue;
+    const isRipe = (moment: string) => dueFrom(context, order, moment) < until;
+    if (missing <= 0 || !entryMoments(order).some(isRipe) || !isGone(context, order)) continue;
+    const { id: personId = "" } = order.pessoa ?? {};
+    if (!monthly.has(personId)) monthly.set(personId, Boolean(personId) && paysByMonth(context, personId));
+    const ripe = entryMoments(order).filter(
+      (moment) => isRipe(moment) && (!monthly.get(personId) || moment < lastMonth),
+    );
+    if (!ripe.length) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = { newest, missing };
     const former = known[order.id!];

@@ -275,3 +275,29 @@ it("a day that is promised counts no more once the store room may have handed ou
   tellOpenSales(boss);
   expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 1 venda, R\$\s689,00$/m);
 });
+
+it("lunches that are joined in one bill each month wait for it", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (month: number, day: number) => vi.setSystemTime(new Date(Date.UTC(2031, month, day, 15)));
+  const bruno = shop.as("bruno");
+  const eat = async (day: number) => {
+    at(1, day);
+    const pedido = { pessoa: { id: "rita", nome: "Rita" }, produtos: [{ produtoId: "grinder", quantidade: 1 }] };
+    return (await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", { pedido })).pedido.id!;
+  };
+  const ids = [await eat(1), await eat(2)];
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(boss, "POST", "/pedidos/mescla", { tipo: "ped", ids });
+  const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+  await shop.call(boss, "POST", `/pedidos/${pedido.id}/payments`, { payments });
+  await eat(3);
+  const told = () => inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("ainda a pagar")).length;
+  const before = told();
+  for (const day of [11, 20, 28]) {
+    at(1, day);
+    tellOpenSales(boss);
+  }
+  expect(told()).toBe(before);
+  at(2, 15);
+  tellOpenSales(boss);
+  expect(told()).toBe(before + 1);
+});

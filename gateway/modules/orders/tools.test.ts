@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
@@ -12,7 +12,8 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { orders } from "./shared/orders.ts";
+import { changeOrder, orders } from "./shared/orders.ts";
+import { receivePayments } from "./shared/receiving.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -84,6 +85,13 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   ).toEqual([-10, 10, 20]);
   for (const id of [again.id, one.id, other.id]) await post(`/${id}/cancel`, { reason: "Desistiu" });
   expect(stockOf("cafe")).toBe(before);
+});
+
+it("items of sales of several days say of which day they are", async () => {
+  const [one, other] = [await sale(1, "rita"), await sale(1, "rita", { previsaoEntrega: "2027-04-02T15:00:00Z" })];
+  const { pedido } = await merge([one.id, other.id]);
+  expect(pedido.produtos!.map(({ obs }) => obs)).toEqual(["31/03", "02/04"]);
+  for (const { id } of [pedido, one, other]) await post(`/${id}/cancel`, { reason: "Engano" });
 });
 
 it("gives the files of a sale back to it when the merged one is deleted", async () => {
@@ -339,18 +347,26 @@ it("sums the months by the day of closing, without offers and merged documents",
   const paid = await sale(5, "rita", { descontoValor: 10 });
   await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
   await merge([(await sale(1, "rita")).id, (await sale(2, "rita")).id]);
+  // The bank's file tells today of what was paid yesterday.
+  const createdAt = new Date(Date.now() - 86_400_000).toISOString();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(createdAt) });
+  const earlier = await sale(1, "rita");
+  vi.useRealTimers();
+  changeOrder(ana, earlier.id!, (order) =>
+    receivePayments(ana, order, [{ id: "linha", formaPagamentoId: "cash", valorPago: 10, createdAt }]),
+  );
   await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 9 }] } });
   const { meses = [], hoje, mediaMensal, curvaAbc } = await post<DashboardVendasResponseJson>("/dashboard-vendas", {});
   expect(meses).toHaveLength(12);
   expect(meses.at(-1)).toMatchObject({
-    faturado: { total: 40, quantidade: 1 },
+    faturado: { total: 50, quantidade: 2 },
     pendente: { total: 30, quantidade: 1 },
     porDocumento: [{ documento: "ped" }],
   });
   expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([
     40,
-    40,
-    [expect.objectContaining({ nome: "Café", valor: 40, percentual: 100, classe: "A" })],
+    50,
+    [expect.objectContaining({ nome: "Café", valor: 50, percentual: 100, classe: "A" })],
   ]);
 });
 
