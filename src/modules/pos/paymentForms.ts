@@ -67,6 +67,8 @@ const untouched = () => ({
 /** Marks the proposed amount as typed, so that it does not move to the next form. */
 export const keepAmount = (form: PaymentForm): void => void (form.valorAutoPreenchido = null);
 
+const atNoon = (day: Day) => `${day}T12:00:00.000Z`;
+
 /** The customer's own first due date; the others follow on the same day of the next months, or as far apart as the method's plan says. */
 export function payFrom(form: PaymentForm, first: Day | null | undefined): void {
   const [start = 0] = form.parcelasDias;
@@ -76,8 +78,14 @@ export function payFrom(form: PaymentForm, first: Day | null | undefined): void 
   );
   keepAmount(form);
   form.vencimentos = first
-    ? days.map((gap) => `${gap % 30 ? addDays(first, gap) : addMonths(first, gap / 30)}T12:00:00.000Z`)
+    ? days.map((gap) => atNoon(gap % 30 ? addDays(first, gap) : addMonths(first, gap / 30)))
     : [];
+}
+
+/** One instalment on a day of its own; the others keep theirs. */
+export function payOn(form: PaymentForm, index: number, day: Day | null | undefined): void {
+  keepAmount(form);
+  if (day) form.vencimentos[index] = atNoon(day);
 }
 
 /** When the first instalment falls due: not before the day on which the document itself is due. */
