@@ -4,9 +4,12 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { httpClient } from "@/core/services/http";
+import { useConfirmStore } from "@/core/stores/confirm";
 import ConsultaItem from "./ConsultaItem.vue";
+import { allEntered } from "./entryQueue";
 
 const coffee: ProdutoJson = { id: "c", nome: "Café", valorUnitario: 20, un: "UN" };
+const pane: ProdutoJson = { id: "v", nome: "Vidro", valorUnitario: 140, un: "M2" };
 const shirt: ProdutoJson = {
   id: "s",
   nome: "Camiseta",
@@ -22,7 +25,7 @@ beforeEach(() => {
   tablePrice = 0;
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
     const { filter } = (data ?? {}) as { filter?: { main?: string } };
-    const produtoList = [coffee, shirt].filter(({ nome = "" }) =>
+    const produtoList = [coffee, shirt, pane].filter(({ nome = "" }) =>
       nome.toLowerCase().includes((filter?.main ?? "").toLowerCase()),
     );
     return {
@@ -388,4 +391,16 @@ it("a chosen item that lacks its Enter goes along when the sale is closed, if th
   await enter("camiseta");
   expect(await entry.vm.enterChosen(false)).toBe(false);
   expect(add).toHaveBeenCalledOnce();
+});
+
+it("a document that is sold or sent with an item still in the field asks whether it belongs to it", async () => {
+  const { add, entry, enter, wait } = await show({ kind: "offer" });
+  await enter("vidro");
+  await entry.findComponent({ name: "CalculaMetragem" }).vm.$emit("calculated", { quantidade: 2.25, medida: 2.25 });
+  const isWhole = allEntered(entry.vm);
+  await wait();
+  useConfirmStore().settle("confirm");
+  expect([await isWhole, add.mock.calls.length]).toEqual([true, 1]);
+  // The product stays in hand for the next pane, and is no item yet.
+  expect([await allEntered(entry.vm), add.mock.calls.length]).toEqual([true, 1]);
 });

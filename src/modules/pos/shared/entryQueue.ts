@@ -89,16 +89,19 @@ export const isOffline = (failure: unknown): boolean =>
 
 /** State of an entry widget's queue: items being sent, and items that wait for the user. */
 export interface Arrivals {
+  /** Enters what is in the field, or asks whether it belongs to the document; false: it needs an answer first. */
+  enterChosen?: (isAsked: boolean) => Promise<boolean>;
   idle: () => Promise<void>;
   passed: () => Promise<void>;
   stuck: readonly unknown[];
 }
 
 /**
- * What was entered last belongs to the document too, so it arrives before anything is paid. `upToNow` waits for nothing that
- * is entered meanwhile. What waits for the user is told, and stops what he was about to do.
+ * What was chosen or entered last belongs to the document too, so it arrives before anything is paid, sent or sold. `upToNow`
+ * waits for nothing that is entered meanwhile. What waits for the user is told, and stops what he was about to do.
  */
 export async function allEntered(entry: Arrivals | null | undefined, upToNow = false): Promise<boolean> {
+  if ((await entry?.enterChosen?.(true)) === false) return false;
   await (upToNow ? entry?.passed() : entry?.idle());
   const stuck = entry?.stuck.length ?? 0;
   if (!stuck) return true;
