@@ -395,6 +395,15 @@ it("expects of the next turn what really lies in the drawer", async () => {
   for (const [id, cents] of Object.entries({ p9: 20_00, p10: 5_00 })) sell(id, cents, "PIX");
   expect(await closeTill(0, { pix: 20 })).toMatchObject({ diferenca: -5 });
 
+  // A Pix of an earlier turn is corrected to less, since a part of the work was never done: nobody received it anew.
+  const whole = sell("p11", 2550_00, "PIX");
+  await closeTill(0, { pix: 2550 });
+  reverseMovement(ana, whole.id!, "Desistiu da coroa");
+  const sale = { source: "PEDIDO", sourceId: "p11", tipoPagamento: "PIX", descricao: "Venda p11" } as const;
+  postMovement(ana, { ...sale, key: "less", amount: 950_00 });
+  sell("p12", 220_00, "PIX");
+  expect(await closeTill(0, { pix: 220 })).toMatchObject({ apurado: 220, diferenca: 0 });
+
   // A slip that nobody has taken out is no surplus that could stand for missing cash.
   const gone = sell("p6", 40_00, "PIX");
   reverseMovement(ana, gone.id!, "Desistência");

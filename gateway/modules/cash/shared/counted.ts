@@ -202,6 +202,20 @@ function slipsOf(
     .list({ match: { turnoId, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] }, conditions })
     .filter(({ reversesId, source }) => reversesId || source === "DEVOLUCAO");
   const isOfOther = (paid = "") => Boolean(paid) && !turnoId.includes(movements.get(paid).turnoId ?? "");
+  /** What went back of payments that others had counted. Whoever corrects one receives nothing anew: what is entered again goes off it. */
+  const ofOthers = (own: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] => {
+    const bySale = Map.groupBy(
+      own.filter(({ reversesId }) => isOfOther(reversesId)),
+      ({ source, sourceId }) => `${source} ${sourceId}`,
+    );
+    return [...bySale.values()].map((back) => {
+      const { source, sourceId, tipoPagamento } = back[0];
+      const again = movements
+        .list({ match: { turnoId, source, sourceId, tipoPagamento } })
+        .filter(({ valor, reversedById }) => toCents(valor) > 0 && !reversedById);
+      return { ...back[0], valor: Math.min(0, sum([...back, ...again].map(({ valor }) => valor))) };
+    });
+  };
   const inBooks = (modalidade: string) =>
     [...totals].reduce((cents, [type, amount]) => cents + (kindOf(type) === modalidade ? amount : 0), 0);
   const lackedBeside = (kind: string) =>
@@ -216,10 +230,7 @@ function slipsOf(
     const own = wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento));
     const more = toCents(counted[field]) - inBooks(modalidade);
     // What was typed as another kind is beside them, and missing there. If nothing fits, others have counted those of their turns.
-    const former =
-      exactly(own, more) ??
-      exactly(own, more - lackedBeside(modalidade)) ??
-      own.filter(({ reversesId }) => isOfOther(reversesId));
+    const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade)) ?? ofOthers(own);
     for (const { id, tipoPagamento = "", valor, descricao } of former) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
