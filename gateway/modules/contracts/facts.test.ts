@@ -363,6 +363,11 @@ it.each<[string, () => Book, number[]]>([
   ],
   ["37 a note was sent", () => march().note().on("2027-03-21").price(465), [310, 565, 465]],
   ["39 a paid cycle that never begins", () => paid().renew().pay(1).on("2027-03-28").stop("CANCELED"), [310, 310]],
+  [
+    "41 food of a month that was taken up for some hours",
+    () => withFood().stop().on("2027-03-11").resume().stop(),
+    [0],
+  ],
   ["40 a price typed later", () => paid().renew().on("2027-04-21").price(465, 1), [310, 408.17, 465]],
 ])("%s", (_name, make, expected) => expect(make().totals(expected.length)).toEqual(expected));
 

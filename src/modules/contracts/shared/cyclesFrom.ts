@@ -201,21 +201,22 @@ class Prices {
   /** What these days cost, for a full period of so many, and its goods with them. */
   worth({ start, end, full }: Days, number: number, { stops = [], dueDates = [] }: ContractFactsJson): Cents {
     const isWithin = ({ from = "", until }: ContractStopJson) => from < end && (!until || until > start);
-    const isOff = stops.some(({ from = "", until }) => from <= start && (!until || until >= end));
     const areWhole =
       dueDates.some(({ cycle = 0, keepsGoods }) => keepsGoods && cycle === number) ||
       stops.some((stop) => stop.keepsGoods && isWithin(stop));
     const sumOf = (lines: Cycle["lines"]) => lines.reduce((cents, { line }) => cents + centsOf(line), 0);
-    const goods = areWhole && !isOff ? this.on(addDays(end, -1), number).filter(({ line }) => isSold(line)) : [];
     const edges = [...this.entries.map(({ from }) => from), ...stops.flatMap(({ from, until }) => [from, until])];
     const days = [...new Set([start, ...edges.filter((day) => day && day > start && day < end), end])].toSorted();
     let sum = 0;
+    let isServed = false;
     for (const [place, day] of days.entries()) {
       const until = days[place + 1];
       if (!until || stops.some((stop) => stop.from! <= day! && (!stop.until || day! < stop.until))) continue;
+      isServed = true;
       const byDays = this.on(day!, number).filter(({ line }) => !areWhole || !isSold(line));
       sum += sumOf(byDays) * daysBetween(day!, until);
     }
+    const goods = areWhole && isServed ? this.on(addDays(end, -1), number).filter(({ line }) => isSold(line)) : [];
     return Math.round(sum / full) + sumOf(goods);
   }
 }
