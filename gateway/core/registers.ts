@@ -1,7 +1,7 @@
 /** Generic list, get, create, update and delete for every register, derived from the shape of their requests and answers. */
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
+import type { FieldMaskJson, RecordFieldsJson } from "#schema/metadata/metadata_pb.js";
 import { besideWriters, wholeBesideColleagues, withOthersParts } from "./colleagues.ts";
 import { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
@@ -44,10 +44,23 @@ export function accessOf(method: DescMethod): Access {
   };
 }
 
+/** What anybody may save is read by all colleagues, and they would wait for it: so many letters one user's records of a kind have. */
+const MOST_OWN = 300_000;
+
+function demandRoom(context: Context, record: DescMessage, next: JsonObject, stored?: JsonObject): void {
+  const userId = (stored?.fields as RecordFieldsJson | undefined)?.userId ?? context.caller.user?.id;
+  if (!userId || JSON.stringify(next).length <= JSON.stringify(stored ?? {}).length) return;
+  const own = context.records(record).list({ conditions: [{ fieldName: "fields.userId", value: userId }] });
+  const others = own.filter((one) => (one as JsonObject).id !== stored?.id);
+  if (JSON.stringify([...others, next]).length > MOST_OWN)
+    throw invalid("Você já salvou muito aqui. Exclua antes o que não usa mais.");
+}
+
 export function genericOperation(action: Action, method: DescMethod, { record }: Register): Operation {
   const { input, output } = method;
   const sent = recordField(input, record)?.jsonName ?? "";
   const answered = recordField(output, record)?.jsonName ?? "";
+  const isAnybodys = !accessOf(method).permission && record.fields.some(({ jsonName }) => jsonName === "fields");
   /** The answer to a delete; some name the deleted record. */
   const answer = (id: string, data?: unknown) =>
     ({
@@ -69,6 +82,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
     create: (request, context) => {
       const given = keepReadOnly(record, recordIn(request), undefined);
       demandLiving(context, record, given);
+      if (isAnybodys) demandRoom(context, record, given);
       const created = context.records(record).create(given as JsonValue);
       return answer((created as JsonObject).id as string, created);
     },
@@ -81,6 +95,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const sent = mask?.paths?.length ? besideWriters(context, record, stored, changes, mask) : changes;
       const next = changed(record, stored, sent, mask);
       demandLiving(context, record, next, stored);
+      if (isAnybodys) demandRoom(context, record, next, stored);
       return answer(id, records.update(id, next as JsonValue));
     },
     delete: (request, context) => {

@@ -71,6 +71,14 @@ describe("saved filters", () => {
     expect((await list(bia)).map(({ name }) => name)).not.toContain("De todos");
   });
 
+  it("are so few that colleagues don't wait for them", async () => {
+    const description = "x".repeat(200_000);
+    const { id } = await save(ana, { name: "Longa", description });
+    await expect(save(ana, { name: "Outra", description })).rejects.toThrow("Exclua antes");
+    await call(ana, "DELETE", `/filters/${id}`);
+    await save(ana, { name: "Outra", description });
+  });
+
   it("are never part of the system, whatever a client says", async () => {
     const saved = await save(ana, { name: "Esperta", padraoSistema: true, preset: true });
     expect(saved).toMatchObject({ padraoSistema: false, preset: false });
