@@ -1050,6 +1050,21 @@ it("a closed sale takes what it gave along to another customer, and leaves nobod
   records.update("loja", { ...records.get("loja"), financeiro: {} });
 });
 
+it("what a sale was paid with goes by its customer's name once he was corrected", async () => {
+  const people = ana.records(PersonSchema);
+  const [leite, lima] = ["Marcos Leite", "Marcos Lima"].map((name) => ({
+    id: people.create({ name }).id!,
+    nome: name,
+  }));
+  const { id = "" } = await sale();
+  await put(id, { pessoa: leite }, ["pessoa"]);
+  await pay(id, [{ id: `${id}p`, formaPagamentoId: "cash", valorPago: 60 }]);
+  await put(id, { pessoa: lima }, ["pessoa"]);
+  expect(ana.records(MovimentoCaixaSchema).list({ match: { sourceId: id } })).toMatchObject([
+    { pessoaId: lima!.id, pessoaNome: "Marcos Lima" },
+  ]);
+});
+
 it("plans no more credit than a customer has left, beside what his other open sales plan", async () => {
   ana.records(PersonSchema).create({ name: "Otto Reis", cliente: { limiteCredito: 200 } }, "otto");
   const plan = async () => {

@@ -22,7 +22,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { calledName } from "../../core/outbox.ts";
 import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
-import { findMovement, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { findMovement, nameMovements, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
@@ -415,6 +415,19 @@ function knownName(context: Context, { produtoId = "", nome, isService }: SoldLi
   return item?.nome || calledName(nome).slice(0, MOST_LETTERS) || "item";
 }
 
+/** Whoever looks for a customer's money, such as the bank's statement, finds it under his name, and not under that of a slip. */
+function followCustomer(context: Context, { id = "", pessoa = {}, pagamentos = [] }: PedidoJson): void {
+  nameMovements(context, { source: SALE, sourceId: id }, { pessoaId: pessoa.id, pessoaNome: pessoa.nome });
+  const byCard = pagamentos.filter(({ tipoPagamento }) => isPassedOn(tipoPagamento)).flatMap(titleKeys);
+  for (const title of byCard.length ? titles(context).list({ match: { origem: SALE, origemId: byCard } }) : [])
+    titles(context).update(title.id!, {
+      ...title,
+      pessoaReferenciaId: pessoa.id,
+      pessoaReferenciaNome: pessoa.nome,
+      pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
+    });
+}
+
 /** Two payments with one id: only one of them would be booked. */
 const hasTwins = ({ pagamentos = [] }: PedidoJson): boolean =>
   new Set(pagamentos.map(({ id }) => id)).size < pagamentos.length;
@@ -426,7 +439,9 @@ joinSales("payments", {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   stored: (context, order, before) => {
-    if (before) tellPayer(context, order, before);
+    if (!before) return;
+    tellPayer(context, order, before);
+    if (before.pessoa?.id !== order.pessoa?.id && order.pagamentos?.length) followCustomer(context, order);
   },
   merged: (context, parts, { pessoa }) => {
     for (const part of parts) tellPayer(context, { ...part, pessoa }, part);

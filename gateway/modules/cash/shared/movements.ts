@@ -365,6 +365,17 @@ export function placeMovements(
   }
 }
 
+/** The money of a document goes by its customer's name, also after he was corrected. */
+export function nameMovements(
+  context: Context,
+  { source, sourceId }: { source: MovementSource; sourceId: string },
+  person: Pick<MovimentoCaixaJson, "pessoaId" | "pessoaNome">,
+): void {
+  const records = context.records(MovimentoCaixaSchema);
+  for (const movement of records.list({ match: { source, sourceId } }))
+    records.update(movement.id!, { ...movement, ...person });
+}
+
 export interface Transfer {
   from: string;
   to: string;
