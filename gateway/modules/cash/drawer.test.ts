@@ -468,6 +468,19 @@ const corrections: Example[] = [
     },
     stands: [[-60], -5, 0],
   },
+  {
+    name: "expects no cash in a drawer because a payment of a counted day was a mistake, which no drawer had lacked",
+    steps: async ({ sell, cancel, count, accept, people, mustHold }) => {
+      sell("ana", 200);
+      await accept(await count("ana", 200), "safe");
+      sell("ana", 30);
+      const createdAt = new Date(Date.now() - 2 * 86_400_000).toISOString();
+      const paid = { source: "TITULO", sourceId: "8", key: "8", descricao: "Vale", createdAt } as const;
+      cancel("ana", postMovement(people.ana, { ...paid, amount: -6000 }));
+      return mustHold();
+    },
+    stands: 30,
+  },
   ...[false, true].map((isAccepted): Example => ({
     name: `corrects a card that was typed as cash, in a closing that ${isAccepted ? "was accepted" : "waits"}`,
     steps: async ({ sell, cancel, count, accept, closing, inSales, inSafe, mustHold, found }) => {

@@ -281,8 +281,9 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
   const { turnoId = "", gaveta = "", tipoPagamento, valor, source = "" } = movement;
   const turn = stillOpen(context, turnoId);
   if (!gaveta) {
-    // Money that was never in a drawer is not paid back from one, except for cash.
-    const isOutside = !turnoId && (neutralSources.includes(source) || tipoPagamento !== "DINHEIRO");
+    // Money that was never in a drawer comes back to none, and is not paid back from one, except for a customer's cash.
+    const isOutside =
+      !turnoId && (neutralSources.includes(source) || tipoPagamento !== "DINHEIRO" || toCents(valor) < 0);
     return turn ? { turnoId: turn.id!, gaveta: "" } : isOutside ? nowhere : undefined;
   }
   const own = currentTurn(context);
