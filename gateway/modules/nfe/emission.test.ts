@@ -835,6 +835,34 @@ describe("returns", () => {
     ).toContain("Cancele-a antes");
   });
 
+  it("don't bring what the company has bought and entered before a second time", async () => {
+    const products = admin().records(ProdutoSchema);
+    const [coat, dress] = ["Casaco", "Vestido"].map(
+      (nome) => products.create({ nome, un: "UN", situacao: "ATIVO" }).id!,
+    );
+    const stock = () => [coat, dress].map((id) => products.get(id!).quantidadeEstoqueTotal ?? 0);
+    const { stockMovement: entry } = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", {
+      stockMovement: { type: "INPUT", pessoa: { cpfCnpj: buyer.cpfCnpj } },
+    });
+    const bought = { produtoId: coat, quantidade: 1, valorUnitario: 20 };
+    await ask("POST", "/stock-movement/add-produto", { movementId: entry.id, item: bought });
+    await ask("POST", "/stock-movement/finaliza", { movementId: entry.id });
+    const buy = async (produtoId?: string) => {
+      const id = await typed("nfe", { ...bought, produtoId, cfop: "1102" });
+      notes(admin()).update(id, { ...notes(admin()).get(id), tipoOperacao: "e" });
+      return (await emit(id)).nfe;
+    };
+    const note = await buy(coat);
+    expect([note.situacao, stock()]).toEqual(["AUTORIZADA", [1, 0]]);
+    const cancel = () => ask("POST", "/stock-movement/cancela", { movementId: entry.id, motivo: "Engano" });
+    expect(await outcome(cancel())).toContain("Cancele-a antes");
+    await buy(dress);
+    await ask("POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Valor errado na nota" });
+    expect(stock()).toEqual([1, 1]);
+    await cancel();
+    expect(stock()).toEqual([0, 1]);
+  });
+
   it("go the way back of their goods, for no more than these, and as what had moved", async () => {
     const products = admin().records(ProdutoSchema);
     const [milk, oil] = ["Leite", "Óleo"].map((nome) => products.create({ nome, un: "UN", situacao: "ATIVO" }).id!);

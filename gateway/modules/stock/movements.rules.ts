@@ -422,9 +422,10 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
   if (movement.situacao === "FINALIZADA") {
     const note = notesOf(movement)
       .map((noteId) => notes(context).find(noteId))
-      .find((one) => one?.situacao === "ACEITA");
-    if (note)
+      .find((one) => one?.situacao === "ACEITA" || one?.situacao === "AUTORIZADA");
+    if (note?.situacao === "ACEITA")
       throw invalid(`A nota ${note.numero} foi aceita com as mercadorias desta entrada. Desfaça antes o aceite dela.`);
+    if (note) throw invalid(`A nota ${note.numero} foi emitida para as mercadorias desta entrada. Cancele-a antes.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
     if (movement.contagemId) takeBack(context, movement);
     else returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);

@@ -148,11 +148,9 @@ export function moveStock(context: Context, note: NfeJson): void {
       },
     ];
   });
-  postLines(
-    context,
-    note,
-    lines.flatMap((line) => byLot(context, note, line)),
-  );
+  const entering = lines.flatMap((line) => byLot(context, note, line));
+  const isBought = entering.length > 0 && entering.every(({ custoUnitario }) => custoUnitario !== undefined);
+  postLines(context, note, isBought ? notCameBefore(context, note, entering) : entering);
 }
 
 /** Average cost of each product in these lines: a note may have bags of different sizes and prices. */
@@ -197,10 +195,33 @@ export function followDeliveries(follower: DeliveryFollower): void {
   followers.sort((a, b) => turns.indexOf(a.turn) - turns.indexOf(b.turn));
 }
 
+/**
+ * What a purchase by the company's own note, such as from private people, brings into stock: nothing, if just these goods were entered before. It
+ * owes nothing by itself, so the bills of what was entered stay.
+ */
+function notCameBefore(context: Context, note: NfeJson, lines: StockLine[]): StockLine[] {
+  const isOpen = ({ quantidade }: StockLine) => quantidade > 0;
+  const others = new Error("Other goods");
+  try {
+    return context.transaction(() => {
+      let left = lines;
+      for (const { turn, entering } of followers)
+        if (turn === "receipts" || turn === "entries")
+          left = entering(context, { ...note, duplicatas: [] }, left, true).lines;
+      if (left.some(isOpen)) throw others;
+      return left;
+    });
+  } catch (error) {
+    if (error !== others) throw error;
+    return lines;
+  }
+}
+
 /** Reverses the stock movements of the note itself. */
 export function returnStock(context: Context, note: NfeJson): void {
   reverseStock(context, documentOf(note));
-  if (noteKind(note.tipo).isIncoming) for (const { left } of followers) left(context, note);
+  if (noteKind(note.tipo).isIncoming || note.tipoOperacao === "e")
+    for (const { left } of followers) left(context, note);
 }
 
 /** The moment of an acceptance that was entered for an earlier day: goods and debts count from then on. */

@@ -77,8 +77,8 @@ export function costWith(notes: readonly { quantity?: number; cost?: number }[])
   return quantity ? round(known.reduce((total, one) => total + one.quantity! * one.cost!, 0) / quantity, 6) : undefined;
 }
 
-/** How many days after its goods a note is still expected. */
-const DAYS_BACK = 30;
+/** How many days after its goods a note is still expected: those of a month may be issued in the first days of the next one. */
+const DAYS_BACK = 40;
 export const whenExpected = (): string => startOf(addDays(today(), -DAYS_BACK));
 
 /** Whether a document names the note's supplier. */
