@@ -41,7 +41,7 @@ import {
   staysOutside,
   transferMoney,
 } from "./shared/movements.ts";
-import { trustBank } from "./shared/shownByBank.ts";
+import { pixShown, trustBank } from "./shared/shownByBank.ts";
 import { linesOf } from "./shared/statementLines.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
@@ -215,7 +215,8 @@ function soldByOffice(context: Context, { turnoId = "", operadorId }: Fechamento
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
   const slips = toCents(apuracoes?.find(({ modalidade }) => modalidade === "DUPLICATA")?.diferenca);
-  const cents = toCents(diferenca) + (slips < 0 ? Math.min(-slips, soldByOffice(context, closing)) : 0);
+  const atOffice = slips < 0 ? Math.min(-slips, soldByOffice(context, closing)) : 0;
+  const cents = toCents(diferenca) + atOffice + pixShown(context, closing);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
     [cashInOtherKinds(closing), (text) => `faltam ${text} em dinheiro, informados em outra forma`],

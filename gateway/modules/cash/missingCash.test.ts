@@ -51,6 +51,17 @@ it("nothing where the owner has sold on credit while a cashier had the shared ti
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 48,00"]);
 });
 
+it("no Pix that the owner has entered from the bank's file, and the cashier never saw", async () => {
+  const shop = makeShop("file");
+  const bank = testBank({ call }, shop.people.ana);
+  shop.sell("lia", 9);
+  bank.books(0, 360, { source: "PEDIDO", tipoPagamento: "PIX", createdAt: undefined });
+  await bank.says([0, 360, "PIX RECEBIDO RENATA MOURA"]);
+  await bank.matches(await bank.suggests());
+  expect((await shop.count("lia", 9)).diferenca).toBe(-360);
+  expect(titles(shop)).toEqual([]);
+});
+
 it("cash that an accepted closing had left in the drawer", async () => {
   const shop = makeShop("opening");
   shop.sell("lia", 249);

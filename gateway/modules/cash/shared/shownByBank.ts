@@ -1,6 +1,7 @@
 /** Pix that a till's count has lacked, though the bank shows it. */
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { addCents, fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { closingOf, explain, unexplained } from "./counted.ts";
 import { isStanding } from "./movements.ts";
@@ -9,6 +10,22 @@ import { turnIds, turns } from "./turns.ts";
 
 const tipoPagamento = "PIX";
 
+/** How much of the Pix that a count has lacked the bank shows, and one that it does. */
+function shownPix(context: Context, closing: FechamentoCaixaJson): { shown: Cents; first?: MovimentoCaixaJson } {
+  const missing = -unexplained(closing, tipoPagamento);
+  if (missing <= 0) return { shown: 0 };
+  const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
+  const received = context
+    .records(MovimentoCaixaSchema)
+    .list({ match })
+    .filter((movement) => toCents(movement.valor) > 0 && isStanding(movement));
+  const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
+  const first = received.find((movement) => !open.includes(movement));
+  return { shown: first ? Math.max(0, missing - toCents(sum(open.map(({ valor }) => valor)))) : 0, first };
+}
+
+export const pixShown = (context: Context, closing: FechamentoCaixaJson): Cents => shownPix(context, closing).shown;
+
 /**
  * Of the Pix of a turn, no more can be missing than what no line of the bank stands for: the rest was only forgotten in the count, and is no
  * loss. Asked when the closing is accepted, and whenever a line is matched.
@@ -16,17 +33,8 @@ const tipoPagamento = "PIX";
 export function trustBank(context: Context, turnoId: string): void {
   const closing = closingOf(context, turnoId);
   if (closing?.situacao !== "ACEITO") return;
-  const missing = -unexplained(closing, tipoPagamento);
-  if (missing <= 0) return;
-  const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
-  const received = context
-    .records(MovimentoCaixaSchema)
-    .list({ match })
-    .filter((movement) => toCents(movement.valor) > 0 && isStanding(movement));
-  const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
-  const shown = missing - toCents(sum(open.map(({ valor }) => valor)));
-  const first = received.find((movement) => !open.includes(movement));
-  if (shown <= 0 || !first) return;
+  const { shown, first } = shownPix(context, closing);
+  if (!shown) return;
   // The loss is taken back in its own month, whenever the Pix had come.
   const { decididoEm: at } = closing;
   const there = { ...first, valor: fromCents(-shown), descricao: "Pix que o banco mostra", competence: at };
