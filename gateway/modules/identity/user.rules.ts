@@ -123,6 +123,10 @@ function changeName(context: Context, before: UserJson, name = ""): void {
   }
 }
 
+/** Each of his calls reads his record, while others wait. */
+const MOST_LETTERS = 50_000;
+const lettersOf = ({ orgs: _, ...own }: UserJson): number => JSON.stringify(own).length;
+
 rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
   const userId = id || user.id || "";
   if (userId !== context.user.id) demandOver(context, colleague(context, userId));
@@ -132,6 +136,8 @@ rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => 
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
   const sent = changed(UserSchema, before, given as UserJson, updateMask);
   const next = sent.name === before.name ? sent : { ...sent, name: visible(sent.name) };
+  if (lettersOf(next) > Math.max(MOST_LETTERS, lettersOf(before)))
+    throw invalid("Os textos deste usuário são longos demais. Resuma-os.", "user");
   return context.transaction(() => {
     if (next.name !== before.name) changeName(context, before, next.name);
     return { user: seenBy(context, context.users.update(userId, next)) };

@@ -184,6 +184,13 @@ describe("rights", () => {
     expect(JSON.stringify(everywhere.users.get("caixa"))).not.toMatch(/filial|"x"|true/);
   });
 
+  it("are read with each call, so they have no long texts", async () => {
+    const metadata = { note: "x".repeat(60_000) };
+    expect(await attempt("caixa", "PUT", "/users", { id: "caixa", user: { settings: { metadata } } })).toMatch(
+      "INVALID",
+    );
+  });
+
   it("are not lost with what a profile leaves out", async () => {
     const own = { defaultOrgId: "loja", securitySettings: { twoFactorAuthEnabled: true } };
     everywhere.users.update("caixa", { ...everywhere.users.get("caixa"), ...own });
