@@ -16,6 +16,7 @@ import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentType
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { between } from "../../core/filter.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
 import { changeNotices, defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
@@ -236,6 +237,22 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet });
 }
 
+/** A bill that somebody else has entered as paid from the drawer may have been paid from his purse, and whoever counts knew of it. */
+function tellPaidByOthers(context: Context, { id, numero, saidasDeOutros = [] }: FechamentoCaixaJson): void {
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const { descricao, movimentoCaixaId = "", userName, valor } of saidasDeOutros) {
+    const { source = "", userId } = movements.get(movimentoCaixaId);
+    if (userId !== context.caller.user?.id && ["TITULO", "MANUAL"].includes(source))
+      tellOfDay(context, uneven, "em contas que outros pagaram, e que saíram da gaveta contada", {
+        what: `Fechamento nº ${numero}: ${descricao}, por ${userName}`,
+        amount: toCents(valor),
+        actionUrl: addressOf(id),
+        isUsual: true,
+        callsNobody: true,
+      });
+  }
+}
+
 /** Who has decided on a closing needs its notice no more. */
 const forgetDifference = (context: Context, id: string): void =>
   changeNotices(context, [context.user.id!], ({ read, actionUrl }) => !read && actionUrl === addressOf(id), {
@@ -277,6 +294,7 @@ export function closeTurn(
     const stored = closings(context).create(compare(context, closing, counted));
     setApart(context, drawerOf(turn), stored.id!);
     tellDifference(context, stored);
+    tellPaidByOthers(context, stored);
     return stored;
   });
 }

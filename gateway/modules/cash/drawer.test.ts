@@ -5,6 +5,9 @@ import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { moneyFaults } from "../../checkMoney.ts";
+import { memberOf } from "../../core/access/companies.ts";
+import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
@@ -303,17 +306,27 @@ const own: Example[] = [
   },
   {
     name: "names what somebody else has paid from a drawer, and misses nothing there",
-    steps: async ({ sell, pay, count, hasTurn }) => {
+    steps: async ({ people, sell, pay, count, hasTurn }) => {
+      const { ana } = people;
       sell("lia", 200);
       await pay("ana", 60);
+      const orgs = { [ana.orgId]: memberOf(ana.orgId, "cashier") };
+      people.lia = new Context(ana.store, { orgId: ana.orgId, user: { ...people.lia.user, orgs } });
       const { diferenca, saidasDeOutros } = await count("lia", 140);
       return [
         diferenca,
         saidasDeOutros?.map(({ userName, valor, descricao }) => [userName, valor, descricao]),
         hasTurn("ana"),
+        // She could have paid it from her purse.
+        inboxOf(ana, ana.user.id!).map(({ title }) => title?.replace(/\s/g, " ")),
       ];
     },
-    stands: [0, [["ana", 60, "Verduras"]], false],
+    stands: [
+      0,
+      [["ana", 60, "Verduras"]],
+      false,
+      ["lia: R$ 60,00 em contas que outros pagaram, e que saíram da gaveta contada hoje"],
+    ],
   },
   ...[140, 130].map((counted): Example => ({
     name: `finds out by the count from which of two drawers somebody has paid: ${counted} counted`,

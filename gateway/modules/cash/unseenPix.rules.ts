@@ -1,12 +1,13 @@
 /**
  * A code on the counter may lead to somebody's own account, and no count misses what it brings. Where most Pix of the till find their
- * line in the bank's statement, the word of the week names who has received the others.
+ * line in the bank's statement, the word of the week names who has received the others; and who has taken cash out of the till for
+ * the bank, which has never got it.
  */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
-import { sum } from "../../../src/core/money/money.ts";
+import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
@@ -19,27 +20,60 @@ const WORTH_A_LINE = 50;
 /** Until when each account was looked through: others read the file once a month. */
 const SEEN = "gateway.UnseenPix";
 
-/** What the till has received in an account, and no line has brought. One that waits for an answer may be it. */
-function unseenIn(
-  context: Context,
-  caixaId: string,
-  week: readonly [from: string, until: string],
-): MovimentoCaixaJson[] {
+/** Without those that have come to the bank as one line, such as the cash of two evenings. */
+function withoutSums(deposits: readonly MovimentoCaixaJson[], amounts: Iterable<Cents>): MovimentoCaixaJson[] {
+  let left = [...deposits];
+  for (const amount of amounts)
+    for (let from = 0; from < left.length; from++) {
+      let [until, total] = [from, 0];
+      while (total < amount && until < left.length) total += toCents(left[until++]!.valor);
+      if (total !== amount) continue;
+      left = left.toSpliced(from, until - from);
+      break;
+    }
+  return left;
+}
+
+interface Unseen {
+  pix: MovimentoCaixaJson[];
+  deposits: MovimentoCaixaJson[];
+}
+
+/** What the till has brought to an account, and no line has. One that waits for an answer may be it. */
+function unseenIn(context: Context, caixaId: string, week: readonly [from: string, until: string]): Unseen {
   const { store, orgId } = context;
   const last = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data", direction: "DESC" }] });
   const from = String(store.get(SEEN, orgId, caixaId)?.data.until ?? week[0]);
   const covered = [week[1], startOf(dayOf(last?.data ?? from))].toSorted()[0]!;
   const until = covered > from ? covered : from;
   store.put(SEEN, orgId, { id: caixaId, data: { until } });
-  const received = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId, tipoPagamento: "PIX" }, conditions: between("createdAt", from, until) })
-    .filter((one) => one.turnoId && one.valor! > 0 && isStanding(one));
-  const open = withoutLines(context, received);
-  if (2 * open.length > received.length) return [];
+  const receivedBy = (match: Partial<MovimentoCaixaJson>) =>
+    context
+      .records(MovimentoCaixaSchema)
+      .list({
+        match: { caixa: caixaId, ...match },
+        conditions: between("createdAt", from, until),
+        orderBy: [{ fieldName: "createdAt" }],
+      })
+      .filter((one) => one.valor! > 0 && isStanding(one));
+  const pix = receivedBy({ tipoPagamento: "PIX" }).filter(({ turnoId }) => turnoId);
+  const open = withoutLines(context, pix);
   const waiting = lines(context).parts(["valor"], { match: { caixaId, situacao: "PENDENTE" } });
-  const amounts = new Set(Array.from(waiting, ({ valor }) => valor));
-  return open.filter(({ valor }) => !amounts.has(valor));
+  const amounts = new Set(Array.from(waiting, ({ valor }) => toCents(valor)).filter((cents) => cents > 0));
+  return {
+    pix: 2 * open.length > pix.length ? [] : open.filter(({ valor }) => !amounts.has(toCents(valor))),
+    deposits: withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" })), amounts),
+  };
+}
+
+/** "Depósitos: Camila R$ 300,00"; "" if it is too little to be told. */
+function named(what: string, unseen: readonly MovimentoCaixaJson[]): string[] {
+  const names = [...Map.groupBy(unseen, ({ userName = "" }) => userName)]
+    .map(([name, own]) => ({ name, total: sum(own.map(({ valor }) => valor)) }))
+    .filter(({ name, total }) => name && total >= WORTH_A_LINE)
+    .toSorted((a, b) => b.total - a.total)
+    .map(({ name, total }) => `${name} ${formataDinheiro(total)}`);
+  return names.length ? [`${what}: ${names.join(", ")}`] : [];
 }
 
 joinWeek({
@@ -47,12 +81,16 @@ joinWeek({
   textOf: (context, ...week) => {
     const [from, until] = week.map((moment) => new Date(Date.parse(moment) - DAYS).toISOString()) as [string, string];
     const accounts = context.records(CaixaSchema).list();
-    const unseen = accounts.flatMap(({ id = "" }) => unseenIn(context, id, [from, until]));
-    const names = [...Map.groupBy(unseen, ({ userName = "" }) => userName)]
-      .map(([name, own]) => ({ name, total: sum(own.map(({ valor }) => valor)) }))
-      .filter(({ name, total }) => name && total >= WORTH_A_LINE)
-      .toSorted((a, b) => b.total - a.total)
-      .map(({ name, total }) => `${name} ${formataDinheiro(total)}`);
-    return names.length ? `Pix do caixa que o extrato não tem: ${names.join(", ")}` : "";
+    const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, [from, until]));
+    return [
+      ...named(
+        "Pix do caixa que o extrato não tem",
+        unseen.flatMap(({ pix }) => pix),
+      ),
+      ...named(
+        "Sangrias para o banco que o extrato não tem",
+        unseen.flatMap(({ deposits }) => deposits),
+      ),
+    ].join("\n");
   },
 });
