@@ -26,6 +26,7 @@ import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { readContent, removeFile } from "../files/shared/contents.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { withEvent } from "./shared/orders.ts";
 import { readSource } from "../reports/shared/sources.ts";
 import { gatherTitles, MERGE } from "../titles/shared/gather.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
@@ -899,6 +900,15 @@ it("asks for consent before anything of a closed sale is taken back", async () =
   expect(await outcome(check(seller))).toMatch("precisa de liberação. Motivo: Desistência");
   expect((await post(`/${id}/cancel`, { id, reason: "Desistência" })).situacao).toBe("CANCELADO");
   settings({ permiteProdutoAvulso: true });
+});
+
+it("keeps the first and the last of what one user does again and again with a document", () => {
+  const all = Array.from({ length: 250 }, (_, number) => String(number)).reduce<PedidoJson>(
+    (order, text) => withEvent(ana, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", text),
+    withEvent(ana, {}, "PEDIDO_EVENT_TYPE_CLOSED", "Fechado"),
+  ).events!;
+  expect(all.length).toBeLessThan(210);
+  expect([0, 1, -1].map((place) => all.at(place)!.description)).toEqual(["Fechado", "0", "249"]);
 });
 
 it("keeps 500 items exact", async () => {

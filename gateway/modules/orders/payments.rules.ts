@@ -295,6 +295,9 @@ function demandCreditLater(
   demandPlannedCredit(context, pessoa.id, amount, method, planned);
 }
 
+/** Every call reads them with the sale. */
+const MOST_PAYMENTS = 300;
+
 /**
  * Adds new payments. Existing ones are skipped, so that a retry after a lost answer adds nothing. `isPaid`: the money was received online, in the
  * instalments agreed there.
@@ -311,6 +314,8 @@ function withPayments(
   if (!news.length) return order;
   if (new Set(news.map(({ id }) => id)).size < news.length)
     throw invalid("Cada pagamento precisa de um identificador próprio.", "payments.id");
+  if (!isPaid && news.length + Number(order.pagamentos?.length ?? 0) > MOST_PAYMENTS)
+    throw invalid(`${documentLabel(order)} já tem pagamentos demais, com os cancelados.`, "payments");
   demandPayable(order);
   // A paid charge needs no approval: its discount was approved when it was made.
   const isCharged = isPaid && news.every(({ pagamentoOnlineId }) => pagamentoOnlineId);

@@ -58,6 +58,7 @@ export function contextOf(store: Store, orgId: string, { userId = "" }: Transact
   return new Context(store, { orgId, user });
 }
 
+const MOST_LINKS = 200;
 /** Stores a payment page's link in the document, or updates its state. */
 export function withLink(
   order: PedidoJson,
@@ -65,7 +66,7 @@ export function withLink(
   status: string,
 ): PedidoJson {
   if (!url) return order;
-  const links = (order.transactionsOnline?.links ?? []).filter((link) => link.id !== id);
+  const links = (order.transactionsOnline?.links ?? []).filter((link) => link.id !== id).slice(-MOST_LINKS);
   return {
     ...order,
     transactionsOnline: {

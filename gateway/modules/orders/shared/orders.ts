@@ -232,7 +232,18 @@ export function withEvent(
     userId: user?.id,
     userName: user?.name,
   };
-  return { ...order, events: [...(order.events ?? []), event] };
+  return { ...order, events: withoutRepeated([...(order.events ?? []), event]) };
+}
+
+/** So often the same user has done the same with a document: every call reads it all. */
+const MOST_REPEATED = 100;
+function withoutRepeated(all: PedidoEventJson[]): PedidoEventJson[] {
+  const { type, userId } = all.at(-1)!;
+  const same = all.filter((one) => one.type === type && one.userId === userId);
+  if (same.length <= 2 * MOST_REPEATED) return all;
+  // The first one tells since when.
+  const old = new Set(same.slice(1, -MOST_REPEATED));
+  return all.filter((one) => !old.has(one));
 }
 
 /** Records a change of a line. `id` is that of the line, so that a retry does not add it again, even after it was removed. */
