@@ -96,6 +96,8 @@ export class Asked {
 
 /** Money that a line may be, so that it isn't booked again. */
 export interface SameMoney {
+  /** How little likely it is, if its recogniser weighs that. */
+  doubt?: number;
   /** Its words are what the user agrees to, so they tell nothing that changes while he reads, such as the balance of a till. */
   question: string;
   /** The movements, debts and accounts that it names: whoever says no to them is not asked about them in other words. */

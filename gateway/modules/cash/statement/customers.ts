@@ -15,6 +15,7 @@ import { comingTo } from "./groups.ts";
 import {
   accountsWith,
   byDue,
+  daysFrom,
   earliestOf,
   idOf,
   inFull,
@@ -29,9 +30,13 @@ import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
 import { knownPeople, namesSomebody } from "./people.ts";
+import { NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
 type Account = readonly Invoice[];
+
+/** How doubtful it is that the money is for whom its sender has paid before, for a relative, or for anybody: the more, the better he is known. */
+const [USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [15, 20, 30, 33, 45];
 
 /** Of more people than these a common name tells nothing. */
 const MOST_RELATIVES = 5;
@@ -56,40 +61,39 @@ function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (a
   };
 }
 
-/** Whose debts the money may pay. */
-const payers = {
-  /** Whom the line or the user names: all who share the first name, where it tells no more. */
-  named: ({ accounts }: Asked): readonly Account[] => accounts,
-  cards: ({ context, line, invoices }: Asked): readonly Account[] =>
-    invoices.length ? [] : [owedByNamedCards(context, line)],
-  /** Relatives, and first all of them with the sender himself: parents pay for their children at once. */
-  family(asked: Asked): readonly Account[] {
-    const names = relativesOf(asked);
-    const theirs = names.length ? accountsWith(asked.context, asked.line, { names }) : [];
-    const all = theirs.length ? [...theirs, asked.invoices].flat().toSorted(byDue) : [];
-    return all.length > (theirs[0]?.length ?? 0) ? [all, ...theirs] : theirs;
-  },
-  /** For whom the same sender has paid before: a father sends a part of the month, or rounds it. */
-  usual({ context, line, paid, sender }: Asked): readonly Account[] {
-    const person = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
-    const theirs = person ? accountsWith(context, line, { ids: [person] }) : [];
-    return theirs.filter((account) => paid < owedIn(account));
-  },
-  /** Friends pay for each other: those first for whom the same sender has paid before. */
-  anybody(asked: Asked): readonly Account[] {
-    const { context, line } = asked;
-    const isPaying = paysHimself(asked);
-    const usual = usuallyFor(context, line)?.pessoaId;
-    const isUsual = ([first]: Account) => Boolean(usual) && first!.person === usual;
-    return asked.around
-      .filter((account) => !isPaying(account))
-      .toSorted((one, other) => Number(isUsual(other)) - Number(isUsual(one)));
-  },
-  /** Whosever it is, if the line names nobody who is known. */
-  stranger: (asked: Asked): readonly Account[] =>
-    namesSomebody(asked.context, asked.sender) ? [] : payers.anybody(asked),
-  nameless: (asked: Asked): readonly Account[] => (namesNobody(asked.sender) ? payers.anybody(asked) : []),
-};
+const whoseIs = ([first]: Account): string => first!.person || first!.name || idOf(first!);
+
+/** Somebody whose debts the money may pay, and how doubtful that is, whatever its amount. */
+interface Debtor {
+  account: Account;
+  doubt: number;
+}
+
+/** Whom the line or the user names, his family, for whom the same sender has paid before, and then all others. */
+function debtorsFor(asked: Asked): Debtor[] {
+  const { context, line, accounts, sender } = asked;
+  const names = relativesOf(asked);
+  const family = names.length ? accountsWith(context, line, { names }) : [];
+  const all = [...family, asked.invoices].flat().toSorted(byDue);
+  const usual = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
+  const isPaying = paysHimself(asked);
+  const rest = namesNobody(sender) ? NAMELESS : namesSomebody(context, sender) ? KNOWN : STRANGER;
+  const found = [
+    ...accounts.map((account) => ({ account, doubt: 0 })),
+    ...(usual ? accountsWith(context, line, { ids: [usual] }) : []).map((account) => ({ account, doubt: USUAL })),
+    // Parents pay for their children at once.
+    ...(all.length > (family[0]?.length ?? 0) && family.length ? [{ account: all, doubt: FAMILY }] : []),
+    ...family.map((account) => ({ account, doubt: FAMILY })),
+    ...asked.around.flatMap((account) =>
+      isPaying(account) ? [] : { account, doubt: rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3 },
+    ),
+  ];
+  const seen = new Set<string>();
+  return found.filter(({ account }) => {
+    const key = account === all ? "all" : whoseIs(account);
+    return !seen.has(key) && seen.add(key);
+  });
+}
 
 /** One title that waits for just this money. */
 function paysTitle(asked: Asked, account: Account): SameMoney | undefined {
@@ -173,58 +177,64 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   };
 }
 
-/** Whether two amounts differ by a few cents only, or by as little as people round. */
-const isAbout = (one: Cents, other: Cents): boolean => Math.abs(one - other) <= percentOf(other, 1);
-
-/** What was due first, though it was rounded, or paid with the fine of another day. */
-function nearly(asked: Asked, account: Account): SameMoney | undefined {
-  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, owedIn(own)));
-  return first && about(asked, first);
-}
-
-/** Whether people pay such a part of a sale: about a half, or a round amount that is no small one. */
-const isPart = (paid: Cents, owed: Cents): boolean =>
-  isAbout(paid * 2, owed) || (paid < owed && paid % 50_00 === 0 && paid * 5 >= owed);
-
-/** A part of a sale, such as the deposit for a wedding. */
-function aPart(asked: Asked, account: Account, isLikely = isPart): SameMoney | undefined {
-  const own = account.find(({ sale, owed }) => sale && isLikely(asked.paid, owed));
-  return (
-    own && {
-      question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
-      about: [idOf(own)],
-      agree: () => payTogether(asked.context, asked.line, [own]),
-    }
-  );
+/** Whether it is the amount of these debts but for a few cents, or as little as people round, with the fine of another day or without. */
+function isAbout(paid: Cents, own: Account): boolean {
+  const all = [owedIn(own), owedIn(own.map(withoutFine))];
+  return paid >= Math.min(...all) * 0.99 && paid <= Math.max(...all) * 1.01;
 }
 
 /** Whether it is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
 const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
 
-const aHalf = (asked: Asked, account: Account) => aPart(asked, account, isHalf);
+/** Whether people pay such a part: a round amount that is no small one. */
+const isPart = (paid: Cents, owed: Cents): boolean => paid < owed && paid % 50_00 === 0 && paid * 5 >= owed;
 
-/** A sale that the sender pays with his other lines. */
-const withOthers = (asked: Asked, account: Account) =>
-  namesNobody(asked.sender) || asked.inAll === asked.paid
-    ? undefined
-    : aPart(asked, account, (_, owed) => owed === asked.inAll);
+/** A part of one debt, such as the deposit for a wedding. */
+const aPart = (asked: Asked, own: Invoice): SameMoney => ({
+  question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
+  about: [idOf(own)],
+  agree: () => payTogether(asked.context, asked.line, [own]),
+});
 
-/** Just a half of all that is open. */
-const halfOfAll = (asked: Asked, account: Account) =>
-  isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined;
+/** With so much doubt, nobody is asked. */
+const MOST_DOUBT = 50;
 
-const amounts = { exactly, nearly, about, aPart, aHalf, withOthers, halfOfAll };
+/** How the line's amount comes about from what somebody owes: the least doubtful way, and how doubtful it is. */
+function explained(asked: Asked, { account, doubt }: Debtor): SameMoney | undefined {
+  const { paid, inAll, sender } = asked;
+  const isOwn = doubt < FAMILY;
+  const isSent = inAll !== paid && !namesNobody(sender);
+  const ways: [doubt: number, way: () => SameMoney | undefined][] = [
+    [-2, () => pick(isOwn || !isSent ? undefined : account.find(({ owed }) => owed === inAll))],
+    [0, () => exactly(asked, account)],
+    [3, () => nearly(asked, isOwn ? account : account.slice(0, 1))],
+    [10, () => (isOwn ? (isHalf(paid, owedIn(account)) ? about(asked, account) : undefined) : pick(account.find(({ owed }) => isHalf(paid, owed))))],
+    [18, () => (isOwn ? undefined : pick(account.find(({ owed }) => isPart(paid, owed))))],
+    [25, () => (isOwn ? about(asked, account) : undefined)],
+  ];
+  const pick = (own?: Invoice) => own && aPart(asked, own);
+  for (const [more, way] of ways) {
+    const same = doubt + more <= MOST_DOUBT ? way() : undefined;
+    if (same) return { ...same, doubt: doubt + more };
+  }
+  return undefined;
+}
+
+/** What was due first, though it was rounded, or paid with the fine of another day. */
+function nearly(asked: Asked, account: Account): SameMoney | undefined {
+  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
+  return first && about(asked, first);
+}
 
 /** How far the line is from all that is open, or from a half. */
 const distance = ({ paid }: Asked, account: Account): Cents =>
   Math.min(...[owedIn(account), owedIn(account) / 2].map((owed) => Math.abs(owed - paid)));
 
-/** What is open with some customers and may be paid by the line, if it brings so much of it: the likeliest first. */
-export const owedBy =
-  (who: keyof typeof payers, amount: keyof typeof amounts): Recogniser =>
-  (asked) =>
-    // Where all owe just this amount, what else is open tells nothing.
-    (amount === "exactly"
-      ? payers[who](asked)
-      : payers[who](asked).toSorted((one, other) => distance(asked, one) - distance(asked, other))
-    ).flatMap((account) => amounts[amount](asked, account) ?? []);
+/** What is open with customers and may be paid by the line. */
+export const ofCustomers: Recogniser = (asked) =>
+  debtorsFor(asked)
+    .flatMap((debtor) => explained(asked, debtor) ?? []);
+
+/** What card companies owe that the line names. */
+export const ofNamedCards: Recogniser = (asked) =>
+  asked.invoices.length ? undefined : about(asked, owedByNamedCards(asked.context, asked.line));

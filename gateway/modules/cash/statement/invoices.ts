@@ -189,7 +189,20 @@ const CREDIT_DAYS = 60;
 /** A larger company has more open than that: there the line's amount alone tells anything. */
 const MOST_OPEN = 300;
 
-/** What is open with each customer of whom something was sold, is due or was paid in part about the line's day. */
+/** How many days lie between the line and the nearest on which something was sold to them, is due or was paid in part. */
+export const daysFrom = ({ data }: ExtratoLancamentoJson, account: readonly Invoice[]): number =>
+  Math.min(
+    ...account
+      .flatMap(({ title, sale, due }) => [
+        due,
+        title?.createdAt,
+        sale?.contract ? "" : sale?.createdAt,
+        sale?.pagamentos?.at(-1)?.createdAt,
+      ])
+      .flatMap((moment) => (moment ? Math.abs(dayNumber(moment) - dayNumber(data)) : [])),
+  );
+
+/** What is open with each customer of whom something was sold, is due or was paid in part some weeks around the line's day. */
 export function accountsAround(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   const { data = "", valor = 0 } = line;
   const lately = around([data], CREDIT_DAYS, NEAR.title);
@@ -202,10 +215,6 @@ export function accountsAround(context: Context, line: ExtratoLancamentoJson): I
   const debts = [{ divida: valor }, { valorAberto: valor }, {}].flatMap((amount) =>
     openInvoices(context, line, { tipo: "rec", ...amount }, [CREDIT_DAYS, CREDIT_DAYS], [ownDebt], MOST_OPEN),
   );
-  const isNear = ({ title, sale, due }: Invoice) =>
-    [due, title?.createdAt, sale?.contract ? "" : sale?.createdAt, sale?.pagamentos?.at(-1)?.createdAt].some(
-      (moment) => moment && Math.abs(dayNumber(moment) - dayNumber(data)) <= NEAR.title,
-    );
   const all = new Map([...debts, ...sales].map((one) => [idOf(one), one]));
-  return byPerson([...all.values()]).filter((account) => account.some(isNear));
+  return byPerson([...all.values()]).filter((account) => daysFrom(line, account) <= CREDIT_DAYS);
 }

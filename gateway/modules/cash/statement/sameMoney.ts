@@ -6,111 +6,98 @@ import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine, waitingWithMore } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
-import { owedBy } from "./customers.ts";
+import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./launching.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
-/** What a line may be, the likeliest first: just this amount before a part of one, and whom the line names before others. */
-interface Ranked {
-  likely: readonly Recogniser[];
-  /** What it hardly is, unless nothing likelier is known. */
-  hardly: readonly Recogniser[];
-}
+/** What a line hardly is, unless nothing likelier is known. */
+const HARDLY = 44;
+
+/** What a line may be, with how doubtful it is: just this amount before a part of one, and whom the line names before others. */
+type Weighed = readonly (readonly [doubt: number, recognise: Recogniser])[];
 
 /** What comes first in both directions. */
-const certain: readonly Recogniser[] = [
+const certain: Weighed = [
   // Booked already, with just this amount.
-  typedAlready,
-  inSum,
-  takenBack,
+  [-9, typedAlready],
+  [-8, inSum],
+  [-7, takenBack],
   // What the bank's own words say.
-  inVain,
-  invested,
-  cashOfDrawer,
-  cashOfSafe,
+  [-6, inVain],
+  [-5, invested],
+  [-4, cashOfDrawer],
+  [-3, cashOfSafe],
 ];
 
-const incoming: Ranked = {
-  likely: [
-    ...certain,
-    owedBy("named", "exactly"),
-    // Less a fee, or together with something else.
-    waitingForLine,
-    ofBoletos,
-    ofCards,
-    waitingWithMore,
-    ofPix,
-    typedAsCard,
-    lessOtherWay,
-    // Gone before, or only moved.
-    thereAndBack,
-    keptInPart,
-    theOtherWay,
-    betweenAccounts,
-    withNamedAccount,
-    // A deposit of whom the line names, and then somebody else's money.
-    owedBy("named", "halfOfAll"),
-    bookedForOther,
-    owedBy("family", "withOthers"),
-    owedBy("family", "exactly"),
-    withAdvance,
-    owedBy("named", "about"),
-    owedBy("cards", "about"),
-    besideAdvance,
-    owedBy("family", "aHalf"),
-    owedBy("stranger", "withOthers"),
-    owedBy("stranger", "exactly"),
-    owedBy("nameless", "nearly"),
-    owedBy("family", "aPart"),
-    owedBy("stranger", "aHalf"),
-    owedBy("usual", "about"),
-  ],
-  hardly: [paidTwice, paidAhead, owedBy("anybody", "exactly"), owedBy("nameless", "aPart"), ofBroughtDebts],
-};
+const incoming: Weighed = [
+  ...certain,
+  [0, ofCustomers],
+  // Less a fee, or together with something else.
+  [1, waitingForLine],
+  [2, ofBoletos],
+  [3, ofCards],
+  [4, waitingWithMore],
+  [5, ofPix],
+  [5, typedAsCard],
+  [6, lessOtherWay],
+  // Gone before, or only moved.
+  [7, thereAndBack],
+  [7, keptInPart],
+  [8, theOtherWay],
+  [8, betweenAccounts],
+  [9, withNamedAccount],
+  [15, bookedForOther],
+  [22, withAdvance],
+  [26, ofNamedCards],
+  [27, besideAdvance],
+  [HARDLY, paidTwice],
+  [HARDLY, paidAhead],
+  [HARDLY + 5, ofBroughtDebts],
+];
 
-const outgoing: Ranked = {
-  likely: [
-    ...certain,
-    ownCardsBill,
-    // Owed, with just this amount, to whom the line names.
-    billWithReturned,
-    ownBills,
-    // Together with something else.
-    waitingForLine,
-    ofCards,
-    waitingWithMore,
-    lessOtherWay,
-    // Come before, or only moved.
-    thereAndBack,
-    keptInPart,
-    ofLetter,
-    theOtherWay,
-    betweenAccounts,
-    withNamedAccount,
-    bookedForOther,
-    // Whatever else is owed.
-    besideCash,
-    withAdvance,
-    otherBills,
-    besideAdvance,
-  ],
-  hardly: [],
-};
+const outgoing: Weighed = [
+  ...certain,
+  [0, ownCardsBill],
+  // Owed, with just this amount, to whom the line names.
+  [1, billWithReturned],
+  [1, ownBills],
+  // Together with something else.
+  [2, waitingForLine],
+  [3, ofCards],
+  [4, waitingWithMore],
+  [6, lessOtherWay],
+  // Come before, or only moved.
+  [7, thereAndBack],
+  [7, keptInPart],
+  [7, ofLetter],
+  [8, theOtherWay],
+  [8, betweenAccounts],
+  [9, withNamedAccount],
+  [15, bookedForOther],
+  // Whatever else is owed.
+  [20, besideCash],
+  [22, withAdvance],
+  [25, otherBills],
+  [27, besideAdvance],
+];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: Partial<Said>): SameMoney[] {
   const asked = new Asked(context, line, said);
-  const found: SameMoney[] = [];
-  const { likely, hardly } = asked.isIncome ? incoming : outgoing;
-  for (const recognise of [...likely, ...hardly]) {
-    if (found.length >= MOST || (found.length && hardly.includes(recognise))) break;
-    const isTold = (id?: string) => id && found.some(({ about }) => about.includes(id));
-    found.push(...[recognise(asked) ?? []].flat().filter(({ about }) => !about.some(isTold)));
+  const weighed = (asked.isIncome ? incoming : outgoing)
+    .flatMap(([doubt, by]) => [by(asked) ?? []].flat().map((same) => ({ doubt, by, ...same })))
+    .toSorted((one, other) => one.doubt - other.doubt);
+  const found: typeof weighed = [];
+  for (const same of weighed) {
+    if (found.length >= MOST || (found.length && same.doubt >= HARDLY)) break;
+    // Two payments that read alike are one possibility: either of them will do.
+    const question = same.question.replaceAll(/\s*\n\s*/g, " ");
+    const isTold = (one: (typeof weighed)[number]) =>
+      one.question === question || (one.by !== same.by && one.about.some((id) => id && same.about.includes(id)));
+    if (!found.some(isTold)) found.push({ ...same, question });
   }
-  // Two payments that read alike are one possibility: either of them will do.
-  const questions = found.map((same) => ({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") }));
-  return Array.from(Map.groupBy(questions, ({ question }) => question).values(), ([first]) => first!).slice(0, MOST);
+  return found;
 }
