@@ -1386,3 +1386,35 @@ it("what a monthly bill costs less than planned is no discount", async () => {
     [1068.2, 0],
   ]);
 });
+
+it("a mother's one Pix stands for what was entered for her children, and pays what else they owe", async () => {
+  const bank = makeBank();
+  const stranger = [360, 440].map((valor) => owe("rec", "Gilda Quintanilha", valor));
+  const months = ["Caio Vilarinho", "Bela Vilarinho"].map((name) => {
+    bank.books(0, 220, { tipoPagamento: "PIX", pessoaNome: name, descricao: `Limpeza de ${name}` });
+    return owe("rec", name, 180);
+  });
+  await bank.says([0, 800, "PIX RECEBIDO RENATA VILARINHO"]);
+  expect(await launched(bank, 800)).toMatch(/^MESMO_DINHEIRO: [^\n]*Limpeza de Caio/);
+  expect([await launched(bank, 800, "SIM"), ...[...months, ...stranger].map(isPaid)]).toEqual([
+    ...["done", true, true],
+    ...[false, false],
+  ]);
+  expect(bank.balance()).toBe(800_00);
+});
+
+it("a sale of a Friday that was typed as cash comes on Monday with the card sales of Saturday", async () => {
+  const [bank, till] = [makeBank(), makeBank()];
+  // The latest Monday.
+  const monday = [0, 1, 2, 3, 4, 5, 6]
+    .map((days) => days + 30)
+    .find((days) => new Date(`${ago(days)}T12:00`).getDay() === 1)!;
+  const sale = owe("rec", "Zaratana Card", 196.54, {
+    tipoPagamento: "CARTAO DEBITO",
+    vencimento: startOf(ago(monday + 1)),
+  });
+  dateBack(ana, sale, startOf(ago(monday + 2)));
+  till.books(monday + 3, 37.7, { source: "ACERTO", tipoPagamento: "CARTAO DEBITO", descricao: "Contado no caixa" });
+  await bank.says([monday, 233.72, "ZARATANA CARD DEBITO"]);
+  expect(await launched(bank, 233.72)).toMatch(/37,70 já estão em .*196,54 em aberto.* 0,52 ficam como taxa/);
+});

@@ -36,8 +36,9 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { WAGES } from "./names.ts";
+import { isBoleto, mayBeNamedIn, namesNobody, WAGES } from "./names.ts";
 import { payTogether } from "./paying.ts";
+import { knownPeople } from "./people.ts";
 import { AGAIN_DAYS } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
@@ -138,11 +139,11 @@ export const billWithReturned: Recogniser = (asked) => {
 };
 
 /** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
-function ofMonthsOver({ line, invoices }: Asked): readonly Invoice[] {
+function ofMonthsOver({ line, invoices }: Asked, open = invoices): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
-  const earned = invoices.filter(({ title }) => title?.origem === COMMISSION);
+  const earned = open.filter(({ title }) => title?.origem === COMMISSION);
   const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));
-  return latest.length < earned.length ? invoices.filter((one) => !latest.includes(one)) : invoices;
+  return latest.length < earned.length ? open.filter((one) => !latest.includes(one)) : open;
 }
 
 /** What the line's person has lost of his commissions after their month, by returns: whoever pays by that month's report pays it as well. */
@@ -170,13 +171,16 @@ function withLost(asked: Asked): SameMoney[] {
   ];
 }
 
-/** A part of what is owed to whom the line names, or more than that. */
-function ofOwn(asked: Asked): SameMoney[] {
-  const { invoices, paid } = asked;
-  if (!invoices.length) return [];
-  const over = ofMonthsOver(asked);
-  return [paid >= owedIn(over) ? paysWhole(asked, over) : paysPart(asked, invoices, over)];
-}
+/** A part of what is owed to whom the line names, or more than that: an advance, a half, but no part of a boleto. */
+const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
+  asked.accounts.flatMap((own) => {
+    const { paid, line } = asked;
+    if (isBoleto(line.descricao)) return [];
+    const over = ofMonthsOver(asked, own);
+    const half = own.find(({ owed }) => Math.abs(paid * 2 - owed) <= 1);
+    if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
+    return { doubt: 35, same: paid >= owedIn(over) ? paysWhole(asked, over) : paysPart(asked, own, over) };
+  });
 
 /** Everybody's wages, of which each has a line of his own on one day. */
 function wagesOfDay({ asked }: Told, near: readonly Invoice[]): SameMoney[] {
@@ -200,13 +204,20 @@ function wagesOfDay({ asked }: Told, near: readonly Invoice[]): SameMoney[] {
 /** Somebody's own wage out of the bill for everybody's, alone or with his commissions. */
 function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): SameMoney[] {
   const { context, line, paid, invoices } = asked;
-  const bill = near.find((one) => !one.name && isOfWages(one));
+  const [bill] = near
+    .filter((one) => !one.name && isOfWages(one))
+    .toSorted((one, other) => Math.abs(daysLate(asked, one)) - Math.abs(daysLate(asked, other)));
   const isEmployees = () =>
     context
       .records(PersonSchema)
-      .list({ match: { name: people } })
+      .list({
+        match: { name: people.length ? people : mayBeNamedIn(asked.sender, knownPeople(context, [asked.sender])) },
+      })
       .some(({ tags }) => tags?.some(({ value }) => value === "employee"));
-  if (!bill || !(kinds.includes(WAGES) || isEmployees())) return [];
+  // Where the bank names nobody, what goes on the day of the wages may be one.
+  const isPayday = (one: Invoice) =>
+    namesNobody(asked.sender) && daysLate(asked, one) >= 0 && daysLate(asked, one) <= 2;
+  if (!bill || !(kinds.includes(WAGES) || isPayday(bill) || isEmployees())) return [];
   // With the commissions of the months that are over, with all until today, or without any.
   const ways = new Map([ofMonthsOver(asked), invoices, []].map((others) => [others.length, others]));
   return [...ways.values()].flatMap((others) => {
@@ -272,7 +283,10 @@ export const otherBills: Recogniser = (asked) => {
     ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
     ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),
     ...wageOfOne(told, near).map((same) => ({ doubt: 25, same: () => same })),
-    ...(lost.length ? lost : ofOwn(asked)).map((same) => ({ doubt: lost.length ? 0 : 35, same: () => same })),
+    ...(lost.length ? lost.map((same) => ({ doubt: 0, same })) : ofOwn(asked)).map(({ doubt, same }) => ({
+      doubt,
+      same: () => same,
+    })),
   ].toSorted((one, other) => one.doubt - other.doubt);
   const most = Math.min(MOST_DOUBT, (found[0]?.doubt ?? 0) + MOST_MORE_DOUBT);
   return found.filter(({ doubt }) => doubt <= most).map(({ same }) => same());

@@ -4,13 +4,13 @@
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { type Cents, fromCents, percentOf } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { lines, paidOn, usuallyFor } from "../shared/statementLines.ts";
+import { lines, paidOn, usuallyFor, withoutLines } from "../shared/statementLines.ts";
 import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { askedBy, proposalOf } from "./counterparts.ts";
+import { askedBy, proposalOf, standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
   accountsWith,
@@ -34,6 +34,9 @@ import { NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
 type Account = readonly Invoice[];
+
+/** How the line's money may pay it, if its amount fits. */
+type Way = (asked: Asked, account: Account) => SameMoney | undefined;
 
 /** How doubtful it is that the money is for whom its sender has paid before, for a relative, or for anybody: the more, the better he is known. */
 const [USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [15, 20, 30, 33, 45];
@@ -63,36 +66,48 @@ function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (a
 
 const whoseIs = ([first]: Account): string => first!.person || first!.name || idOf(first!);
 
+/** What was entered as their money, and waits in the account for its line. */
+const enteredFor = ({ context, line }: Asked, names: readonly string[]): Invoice[] =>
+  withoutLines(
+    context,
+    standingAround(context, line, { pessoaNome: [...names] }, NEAR.movement).filter(({ valor }) => valor! > 0),
+  ).map((booked) => {
+    const { descricao = "", pessoaId: person, pessoaNome: name, createdAt: due, valor } = booked;
+    return { booked, label: descricao, person, name, due, owed: toCents(valor) };
+  });
+
 /** Somebody whose debts the money may pay, and how doubtful that is, whatever its amount. */
 interface Debtor {
   account: Account;
   doubt: number;
+  by: keyof typeof ways;
 }
 
 /** Whom the line or the user names, his family, for whom the same sender has paid before, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
-  const names = relativesOf(asked);
-  const family = names.length ? accountsWith(context, line, { names }) : [];
-  const all = [...family, asked.invoices].flat().toSorted(byDue);
+  const relatives = relativesOf(asked);
+  const family = relatives.length ? accountsWith(context, line, { names: relatives }) : [];
+  // Parents pay for their children at once.
+  const together = relatives.length
+    ? [...enteredFor(asked, relatives), ...[...family, asked.invoices].flat().toSorted(byDue)]
+    : [];
   const usual = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
   const isPaying = paysHimself(asked);
   const rest = namesNobody(sender) ? NAMELESS : namesSomebody(context, sender) ? KNOWN : STRANGER;
+  const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
+    all.map((account) => ({ account, doubt, by }));
   const found = [
-    ...accounts.map((account) => ({ account, doubt: 0 })),
-    ...(usual ? accountsWith(context, line, { ids: [usual] }) : []).map((account) => ({ account, doubt: USUAL })),
-    // Parents pay for their children at once.
-    ...(all.length > (family[0]?.length ?? 0) && family.length ? [{ account: all, doubt: FAMILY }] : []),
-    ...family.map((account) => ({ account, doubt: FAMILY })),
-    ...asked.around.flatMap((account) =>
-      isPaying(account) ? [] : { account, doubt: rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3 },
-    ),
+    ...weigh(accounts, 0, "own"),
+    ...weigh(usual ? accountsWith(context, line, { ids: [usual] }) : [], USUAL, "own"),
+    ...weigh(together.length ? [together] : [], FAMILY, "family"),
+    ...weigh(family, FAMILY, "others"),
+    ...asked.around
+      .filter((account) => !isPaying(account))
+      .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),
   ];
-  const seen = new Set<string>();
-  return found.filter(({ account }) => {
-    const key = account === all ? "all" : whoseIs(account);
-    return !seen.has(key) && seen.add(key);
-  });
+  const likeliest = new Map(found.toReversed().map((one) => [one.by === "family" ? "" : whoseIs(one.account), one]));
+  return found.filter((one) => [...likeliest.values()].includes(one));
 }
 
 /** One title that waits for just this money. */
@@ -190,50 +205,69 @@ const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) 
 const isPart = (paid: Cents, owed: Cents): boolean => paid < owed && paid % 50_00 === 0 && paid * 5 >= owed;
 
 /** A part of one debt, such as the deposit for a wedding. */
-const aPart = (asked: Asked, own: Invoice): SameMoney => ({
-  question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
-  about: [idOf(own)],
-  agree: () => payTogether(asked.context, asked.line, [own]),
-});
+const aPart =
+  (isLikely: (asked: Asked, owed: Cents) => boolean): Way =>
+  (asked, account) => {
+    const own = account.find(({ owed }) => isLikely(asked, owed));
+    return (
+      own && {
+        question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
+        about: [idOf(own)],
+        agree: () => payTogether(asked.context, asked.line, [own]),
+      }
+    );
+  };
+
+/** What was due first, though it was rounded, or paid with the fine of another day. */
+const nearly: Way = (asked, account) => {
+  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
+  return first && about(asked, first);
+};
+
+/** Whether the sender brings just this with his other lines. */
+const isInAll = ({ sender, inAll, paid }: Asked, owed: Cents): boolean =>
+  owed === inAll && inAll !== paid && !namesNobody(sender);
+
+/** How an amount comes about from what somebody owes, and how much more doubtful each way is. */
+const ways = {
+  own: [
+    [0, exactly],
+    [3, nearly],
+    [10, (asked, account) => (isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined)],
+    [25, about],
+  ],
+  others: [
+    [-2, aPart(isInAll)],
+    [0, exactly],
+    [3, (asked, account) => nearly(asked, account.slice(0, 1))],
+    [10, aPart(({ paid }, owed) => isHalf(paid, owed))],
+    [18, aPart(({ paid }, owed) => isPart(paid, owed))],
+  ],
+  /** Of several people at once, only whole debts are paid. */
+  family: [[0, exactly]],
+} satisfies Record<string, [doubt: number, way: Way][]>;
 
 /** With so much doubt, nobody is asked. */
 const MOST_DOUBT = 50;
 
-/** How the line's amount comes about from what somebody owes: the least doubtful way, and how doubtful it is. */
-function explained(asked: Asked, { account, doubt }: Debtor): SameMoney | undefined {
-  const { paid, inAll, sender } = asked;
-  const isOwn = doubt < FAMILY;
-  const isSent = inAll !== paid && !namesNobody(sender);
-  const ways: [doubt: number, way: () => SameMoney | undefined][] = [
-    [-2, () => pick(isOwn || !isSent ? undefined : account.find(({ owed }) => owed === inAll))],
-    [0, () => exactly(asked, account)],
-    [3, () => nearly(asked, isOwn ? account : account.slice(0, 1))],
-    [10, () => (isOwn ? (isHalf(paid, owedIn(account)) ? about(asked, account) : undefined) : pick(account.find(({ owed }) => isHalf(paid, owed))))],
-    [18, () => (isOwn ? undefined : pick(account.find(({ owed }) => isPart(paid, owed))))],
-    [25, () => (isOwn ? about(asked, account) : undefined)],
-  ];
-  const pick = (own?: Invoice) => own && aPart(asked, own);
-  for (const [more, way] of ways) {
-    const same = doubt + more <= MOST_DOUBT ? way() : undefined;
-    if (same) return { ...same, doubt: doubt + more };
+/** The least doubtful way in which the line pays what he owes. */
+function explained(asked: Asked, { account, doubt, by }: Debtor): SameMoney[] {
+  for (const [more, way] of ways[by]) {
+    const same = doubt + more <= MOST_DOUBT ? way(asked, account) : undefined;
+    if (same) return [{ ...same, doubt: doubt + more }];
   }
-  return undefined;
-}
-
-/** What was due first, though it was rounded, or paid with the fine of another day. */
-function nearly(asked: Asked, account: Account): SameMoney | undefined {
-  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
-  return first && about(asked, first);
+  return [];
 }
 
 /** How far the line is from all that is open, or from a half. */
-const distance = ({ paid }: Asked, account: Account): Cents =>
+const distance = ({ paid }: Asked, { account }: Debtor): Cents =>
   Math.min(...[owedIn(account), owedIn(account) / 2].map((owed) => Math.abs(owed - paid)));
 
 /** What is open with customers and may be paid by the line. */
 export const ofCustomers: Recogniser = (asked) =>
   debtorsFor(asked)
-    .flatMap((debtor) => explained(asked, debtor) ?? []);
+    .toSorted((one, other) => one.doubt - other.doubt || distance(asked, one) - distance(asked, other))
+    .flatMap((debtor) => explained(asked, debtor));
 
 /** What card companies owe that the line names. */
 export const ofNamedCards: Recogniser = (asked) =>

@@ -2,6 +2,7 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -22,10 +23,12 @@ import { knownPeople } from "./people.ts";
 import { mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
-/** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
+/** What a line may pay for somebody: a title, or a sale that waits for its money, such as a month of a contract. */
 export interface Invoice {
   title?: ContasJson;
   sale?: PedidoJson;
+  /** What was entered already, and waits in the account for its line. */
+  booked?: MovimentoCaixaJson;
   label: string;
   person?: string;
   name?: string;
@@ -74,12 +77,13 @@ export const inFull = (one: Invoice): Invoice =>
     : one;
 
 /** Who pays late often leaves out fine and interest, or has paid before his payment is read here. */
-export const withoutFine = (one: Invoice): Invoice => ({
-  ...one,
-  owed: one.title ? Math.min(one.owed, toCents(one.title.valorAberto)) : owedCents(one.sale!) - openCharges(one.sale!),
-});
+export function withoutFine(one: Invoice): Invoice {
+  const { title, sale, owed } = one;
+  if (title) return { ...one, owed: Math.min(owed, toCents(title.valorAberto)) };
+  return sale ? { ...one, owed: owedCents(sale) - openCharges(sale) } : one;
+}
 
-export const idOf = ({ title, sale }: Invoice): string => (title ?? sale)!.id!;
+export const idOf = ({ title, sale, booked }: Invoice): string => (title ?? sale ?? booked)!.id!;
 
 export const owedOf = ({ owed }: Invoice): Cents => owed;
 

@@ -9,7 +9,7 @@ import { usuallyFor } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
 import { idOf, type Invoice, owedIn } from "./invoices.ts";
-import { billsIn, isNoBill, PAYS_BILLS, WAGES } from "./names.ts";
+import { billsIn, isNoBill, namesNobody, PAYS_BILLS, WAGES } from "./names.ts";
 import { knownIn } from "./people.ts";
 import { AGAIN_DAYS, dayNumber } from "./reach.ts";
 
@@ -56,6 +56,7 @@ export function strangeness({ asked, kinds, account, usual, people, own, paysBil
   const isSame = kindsOf(bill).some((kind) => kinds.includes(kind));
   if (isNoBill(asked.line.descricao) || (people.length && (bill.name || !isSame))) return STRANGE;
   if (isSame) return 0;
+  if (namesNobody(asked.line.descricao ?? "") && !asked.planoContaId && !paysBills) return 25;
   const { planoContaId } = bill.title!;
   if (account && account.id === planoContaId) return bill.name ? 20 : 15;
   if (account && (account.tipo !== "D" || planoContaId !== usual)) return STRANGE;

@@ -117,7 +117,7 @@ export function mayBeNamedIn(text: string, people: readonly string[]): string[] 
 
 /** As banks call themselves, the ways of money, and what they invest. */
 const BANKS_WORDS =
-  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|\d.*)$/;
+  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|boletos?|tit(ulos?)?|cobr(anca)?|liq(uidacao)?|int|\d.*)$/;
 
 /** Whether the text tells only how money has come, and not from whom. */
 export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => BANKS_WORDS.test(word));
@@ -169,9 +169,9 @@ const BILLS: readonly RegExp[] = [
   /\b(energia|luz|forca|eletric(a|idade)|eletropaulo|enel|cpfl|cemig|copel|celesc|light|energisa|equatorial|coelba|edp|consumo)\b/,
   /\b(aguas?\b|esgoto|sane(a|par)|sabesp|copasa|cagece|embasa|corsan|consumo)/,
   /\b(telef|telecom|internet|celular|fibra|vivo\b|claro\b|tim\b)/,
-  /\b((pg)?das|darf|simples|tribut\w*|impost\w*|receita federal)\b/,
+  /\b((pg)?das|darf|simples|tribut\w*|impost\w*|receita federal|rfb)\b/,
   /\b(fgts|tributos|guias|encargos)\b/,
-  /\b(inss|gps|previdenc\w*|darf|tribut\w*|guias|encargos|receita federal)\b/,
+  /\b(inss|gps|previdenc\w*|darf|tribut\w*|guias|encargos|receita federal|rfb)\b/,
   /\b(vale.(refei|alimenta|transp)|cesta basica|benefic|ticket|alelo|sodexo|vr\b)/,
   /\b(alugue|imob|loca(cao|dor))/,
   /\b(contab|contador)/,
@@ -189,6 +189,9 @@ export function billsIn(text = ""): RegExp[] {
 /** As they call the payment of a bill, or of several. */
 export const PAYS_BILLS =
   /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w*\W+(aut|conv)|arrecad|sispag|salario|folha|fornec)/;
+
+/** Whether they call it a boleto, which is paid whole. */
+export const isBoleto = (text = ""): boolean => /\b(tit|titulos?|boletos?|cobr|cobranca)\b/.test(fold(text));
 
 /** Whether the text tells of something else than a bill, such as a purchase. */
 export const isNoBill = (text = ""): boolean => /\b(compra|saque|electron)\b/.test(fold(text));

@@ -75,10 +75,11 @@ function payInvoices(
 ): { ids: string[]; left: Cents } {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
   let left = Math.abs(amount);
-  const ids = invoices.flatMap(({ title, sale, owed, isWhole }) => {
+  const ids = invoices.flatMap(({ title, sale, booked, owed, isWhole }) => {
     const valor = fromCents(Math.min(left, owed));
     left -= toCents(valor);
     if (!valor) return [];
+    if (booked) return booked.id!;
     if (sale) return receiveFor(context, sale, { ...line, valor });
     const { payment } = bookPayment(context, title!.id!, {
       id: `extrato-${lancamentoId}-${newId()}`,

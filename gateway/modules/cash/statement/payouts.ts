@@ -6,7 +6,9 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
+import { addDays, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -44,7 +46,7 @@ import {
   type Sales,
 } from "./payoutSales.ts";
 import { namesSomebody } from "./people.ts";
-import { around, isLessFee, MOST_KEPT, NEAR, WIDE } from "./reach.ts";
+import { around, dayNumber, isLessFee, MOST_KEPT, NEAR, WIDE } from "./reach.ts";
 
 /** What may come with the sales of some days, or be taken off them. */
 interface Beside {
@@ -277,10 +279,13 @@ function withMistyped({ come, usual = 0 }: Money, own: Sales, mistyped: readonly
   if (left <= 0 || own.apart > (own.sales.length ? MOST_DAYS : 0)) return [];
   const fitting = mistyped.filter(({ sold, most }) => isLessFee(sold, left, most));
   if (!fitting.length) return [];
-  const days = new Set(own.sales.map(({ title }) => dayOf(title!.createdAt!)));
+  const payday = (day: Day) => toBusinessDay(day, isBusinessDay);
+  // What was sold on a Friday and on the Saturday after it comes on one Monday.
+  const isPaidWith = (day: Day, { title, due }: Invoice) =>
+    payday(addDays(day, dayNumber(due) - dayNumber(title!.createdAt))) === payday(dayOf(due!));
   return fitting.flatMap(({ counted = [], other, sold, days: soldOn, strange }) => {
     if (
-      (days.size && !soldOn.some((day) => days.has(day))) ||
+      (own.sales.length && !soldOn.some((day) => own.sales.some((one) => isPaidWith(day, one)))) ||
       own.sales.some((one) => other && idOf(one) === idOf(other))
     )
       return [];
@@ -291,7 +296,7 @@ function withMistyped({ come, usual = 0 }: Money, own: Sales, mistyped: readonly
       counted,
       other: other && { ...other, paid: left },
       kept,
-      doubt: doubt + (days.size ? 0 : MISTYPED),
+      doubt: doubt + (own.sales.length ? 0 : MISTYPED),
     };
   });
 }

@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isFamilyNamedIn, isNamedIn, isOtherIn, isSent, paysCard, sendersAmong } from "./names.ts";
+import { isFamilyNamedIn, isNamedIn, isOtherIn, isSent, namesNobody, paysCard, sendersAmong } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -32,6 +32,10 @@ export interface Counterpart {
   proposal: SugestaoJson;
 }
 
+/** Whether the line tells nobody else's name: then "Lançar" weighs what else the money may be. */
+const mayBeHis = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
+  kind === "movement" || !person || namesNobody(text) || isNamedIn(text, person) || isFamilyNamedIn(text, person);
+
 /** By which of the ways that banks name the money came. */
 function toldWays(text: string): string[] {
   const words = fold(text);
@@ -48,10 +52,10 @@ export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
   toldWays(line.text).length > 0 &&
   !isItsWay(line, counterpart);
 
-/** As banks call what they take or pay themselves, and cash that was fetched. */
-const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?)\b/;
+/** As banks call what they take or pay themselves, cash that was fetched, and what only changes its place. */
+const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?|aplica\w*|resgates?|poupanca)\b/;
 /** How bills for that are entered. */
-const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
+const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque|aplica|poup|invest/;
 
 /** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
 const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
@@ -153,7 +157,11 @@ export function propose(
     const fitting = own.filter(
       (one) =>
         line.before === one.id ||
-        (isNear(line, one) && isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
+        (isNear(line, one) &&
+          isSender(one.person) &&
+          mayBeHis(line, one) &&
+          mayPay(line.text, one) &&
+          !isTills(line, one)),
     );
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
