@@ -809,7 +809,7 @@ it("the bill of a company that banks call CIA is paid by its line, though they t
   expect(await launched(bank, -612.4)).toMatch(/Companhia de Saneamento tem R\$\s600,00 em aberto/);
   const power = owe("pag", "Companhia de Energia", 401);
   await bank.says([0, -388.9, "DEB AUT CIA ENERGIA"]);
-  expect(await launched(bank, -388.9)).toMatch(/12,10 a menos deixam de ser devidos.*\n.*o resto continua em aberto/);
+  expect(await launched(bank, -388.9)).toMatch(/12,10 a menos deixam de ser devidos\.$/);
   expect([await launched(bank, -388.9, "SIM"), isPaid(power)]).toEqual(["done", true]);
 });
 

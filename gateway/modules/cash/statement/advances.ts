@@ -9,6 +9,7 @@ import { standingAround } from "./counterparts.ts";
 import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoicesOf, owedIn } from "./invoices.ts";
+import { isBoleto } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { ofSender } from "./people.ts";
 
@@ -58,7 +59,8 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
 export const withAdvance: Recogniser = (asked) => advance(asked, true);
 
 /** Such as the deposit for a work of which the first stage is paid. */
-export const besideAdvance: Recogniser = (asked) => advance(asked, false);
+export const besideAdvance: Recogniser = (asked) =>
+  !asked.isIncome && isBoleto(asked.line.descricao) ? undefined : advance(asked, false);
 
 /** Somebody has got a part of his wage in cash, and now the rest. */
 export const besideCash: Recogniser = (asked) => {

@@ -171,15 +171,23 @@ function withLost(asked: Asked): SameMoney[] {
   ];
 }
 
+const isHalf =
+  ({ paid }: Asked) =>
+  ({ owed }: Invoice): boolean =>
+    Math.abs(paid * 2 - owed) <= 1;
+
 /** A part of what is owed to whom the line names, or more than that: an advance, a half, but no part of a boleto. */
 const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
   asked.accounts.flatMap((own) => {
     const { paid, line } = asked;
     if (isBoleto(line.descricao)) return [];
     const over = ofMonthsOver(asked, own);
-    const half = own.find(({ owed }) => Math.abs(paid * 2 - owed) <= 1);
+    if (paid >= owedIn(over)) return { doubt: 35, same: paysWhole(asked, over) };
+    const half = own.find(isHalf(asked));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
-    return { doubt: 35, same: paid >= owedIn(over) ? paysWhole(asked, over) : paysPart(asked, own, over) };
+    // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned.
+    const isReckoned = paid % 10_00 === 0 || own.some((one) => isOfWages(one) || one.title?.origem === COMMISSION);
+    return isReckoned ? { doubt: 35, same: paysPart(asked, own, over) } : [];
   });
 
 /** Everybody's wages, of which each has a line of his own on one day. */
@@ -281,6 +289,10 @@ export const otherBills: Recogniser = (asked) => {
   const lost = withLost(asked);
   const found = [
     ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
+    ...(isBoleto(line.descricao) ? [] : near.filter(isHalf(asked))).map((bill) => ({
+      doubt: strangeness(told, bill) + 15 + Math.abs(daysLate(asked, bill)) / 2,
+      same: () => paysPart(asked, [bill]),
+    })),
     ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),
     ...wageOfOne(told, near).map((same) => ({ doubt: 25, same: () => same })),
     ...(lost.length ? lost.map((same) => ({ doubt: 0, same })) : ofOwn(asked)).map(({ doubt, same }) => ({

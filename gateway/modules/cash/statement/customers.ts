@@ -30,7 +30,7 @@ import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
 import { knownPeople, namesSomebody } from "./people.ts";
-import { NEAR } from "./reach.ts";
+import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
 type Account = readonly Invoice[];
@@ -39,7 +39,7 @@ type Account = readonly Invoice[];
 type Way = (asked: Asked, account: Account) => SameMoney | undefined;
 
 /** How doubtful it is that the money is for whom its sender has paid before, for a relative, or for anybody: the more, the better he is known. */
-const [USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [15, 20, 30, 33, 45];
+const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 33, 45];
 
 /** Of more people than these a common name tells nothing. */
 const MOST_RELATIVES = 5;
@@ -76,6 +76,15 @@ const enteredFor = ({ context, line }: Asked, names: readonly string[]): Invoice
     return { booked, label: descricao, person, name, due, owed: toCents(valor) };
   });
 
+/** How much the days speak against them: a stranger pays what was sold lately, and of equal debts that which is due. */
+function strayed({ line, paid }: Asked, account: Account): number {
+  const late = Math.max(0, daysFrom(line, account) - NEAR.title) / 3;
+  const apart = account.flatMap(({ owed, due }) =>
+    due && owed === paid ? Math.abs(dayNumber(due) - dayNumber(line.data)) : [],
+  );
+  return late + Math.min(NEAR.title, ...apart) / NEAR.title;
+}
+
 /** Somebody whose debts the money may pay, and how doubtful that is, whatever its amount. */
 interface Debtor {
   account: Account;
@@ -94,17 +103,18 @@ function debtorsFor(asked: Asked): Debtor[] {
     : [];
   const usual = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
   const isPaying = paysHimself(asked);
-  const rest = namesNobody(sender) ? NAMELESS : namesSomebody(context, sender) ? KNOWN : STRANGER;
+  const isKnown = namesSomebody(context, sender);
+  const rest = namesNobody(sender) ? NAMELESS : isKnown ? KNOWN : STRANGER;
   const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
     all.map((account) => ({ account, doubt, by }));
   const found = [
-    ...weigh(accounts, 0, "own"),
+    ...weigh(accounts, isKnown || asked.pessoaId ? 0 : FIRST_NAME, "own"),
     ...weigh(usual ? accountsWith(context, line, { ids: [usual] }) : [], USUAL, "own"),
     ...weigh(together.length ? [together] : [], FAMILY, "family"),
     ...weigh(family, FAMILY, "others"),
     ...asked.around
       .filter((account) => !isPaying(account))
-      .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),
+      .flatMap((account) => weigh([account], rest + strayed(asked, account), "others")),
   ];
   const likeliest = new Map(found.toReversed().map((one) => [one.by === "family" ? "" : whoseIs(one.account), one]));
   return found.filter((one) => [...likeliest.values()].includes(one));
@@ -192,17 +202,21 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   };
 }
 
-/** Whether it is the amount of these debts but for a few cents, or as little as people round, with the fine of another day or without. */
+/** Whether it is the amount of these debts but for a few cents, as people round it, or with the fine of another day. */
 function isAbout(paid: Cents, own: Account): boolean {
-  const all = [owedIn(own), owedIn(own.map(withoutFine))];
-  return paid >= Math.min(...all) * 0.99 && paid <= Math.max(...all) * 1.01;
+  const [least, most] = [owedIn(own.map(withoutFine)), owedIn(own)].toSorted((one, other) => one - other) as [
+    Cents,
+    Cents,
+  ];
+  const most1 = paid % 10_00 ? 1_00 : Math.max(1_00, most / 100);
+  return paid >= least - most1 && paid <= most + most1;
 }
 
 /** Whether it is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
 const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
 
-/** Whether people pay such a part: a round amount that is no small one. */
-const isPart = (paid: Cents, owed: Cents): boolean => paid < owed && paid % 50_00 === 0 && paid * 5 >= owed;
+/** Whether people pay such a part: a round amount, and neither next to nothing nor nearly all. */
+const isPart = (paid: Cents, owed: Cents): boolean => paid % 50_00 === 0 && paid * 5 >= owed && paid * 5 <= owed * 4;
 
 /** A part of one debt, such as the deposit for a wedding. */
 const aPart =
@@ -239,6 +253,7 @@ const ways = {
   others: [
     [-2, aPart(isInAll)],
     [0, exactly],
+    [1, (asked, account) => paysSum(asked, account.map(withoutFine))],
     [3, (asked, account) => nearly(asked, account.slice(0, 1))],
     [10, aPart(({ paid }, owed) => isHalf(paid, owed))],
     [18, aPart(({ paid }, owed) => isPart(paid, owed))],

@@ -217,7 +217,7 @@ export function accountsAround(context: Context, line: ExtratoLancamentoJson): I
       .map((sale) => invoiceOfSale(context, sale, paidOn(line))),
   );
   const debts = [{ divida: valor }, { valorAberto: valor }, {}].flatMap((amount) =>
-    openInvoices(context, line, { tipo: "rec", ...amount }, [CREDIT_DAYS, CREDIT_DAYS], [ownDebt], MOST_OPEN),
+    openInvoices(context, line, { tipo: "rec", ...amount }, [CREDIT_DAYS, 2 * CREDIT_DAYS], [ownDebt], MOST_OPEN),
   );
   const all = new Map([...debts, ...sales].map((one) => [idOf(one), one]));
   return byPerson([...all.values()]).filter((account) => daysFrom(line, account) <= CREDIT_DAYS);

@@ -61,6 +61,12 @@ const FORMS = ["ltda", "eireli", "epp", "mei"];
 /** How the words of a text begin. */
 export const startsOf = (text: string): string[] => toldIn(text).map((word) => word.slice(0, SHORTENED));
 
+/** Whether another name stands before the words that a text has of this one: "Renata Augusto Lima" is not Paulo Augusto Lima. */
+function isRelativeIn(words: readonly string[], name: readonly string[]): boolean {
+  const first = words.findIndex((told) => name.some((word) => isTold(told, word)));
+  return first > 0 && !isTold(words[first]!, name[0]!) && !BANKS_WORDS.test(words[first - 1]!);
+}
+
 /** For each text the people of whose names it tells two words, or the only one, and how many. */
 function namedIn(texts: readonly string[], people: Iterable<string>): { person: string; told: number }[][] {
   const names = new Map(
@@ -91,7 +97,7 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
     return [...likely].flatMap((person) => {
       const own = names.get(person)!;
       const told = toldOf(words, own);
-      return told >= Math.min(2, own.length) ? [{ person, told }] : [];
+      return told >= Math.min(2, own.length) && !isRelativeIn(words, own) ? [{ person, told }] : [];
     });
   });
 }

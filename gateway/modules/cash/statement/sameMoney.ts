@@ -14,7 +14,7 @@ import { lessOtherWay } from "./setOff.ts";
 import { inVain, keptInPart, ofLetter, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line hardly is, unless nothing likelier is known. */
-const HARDLY = 44;
+const HARDLY = 45;
 
 /** What a line may be, with how doubtful it is: just this amount before a part of one, and whom the line names before others. */
 type Weighed = readonly (readonly [doubt: number, recognise: Recogniser])[];

@@ -69,7 +69,7 @@ export function mayPay(
   { kind, person, operator, proposal }: Pick<Counterpart, "kind" | "person" | "operator" | "proposal">,
 ): boolean {
   if (operator !== undefined) return !isSent(text, [operator]);
-  if (kind === "movement" || !person || isNamedIn(text, person)) return true;
+  if (kind === "movement" || isNamedIn(text, person)) return true;
   const { descricao = "", valor = 0 } = proposal;
   return (
     (!BANKS_OWN.test(fold(text)) || OF_BANK.test(fold(descricao))) &&
