@@ -271,7 +271,7 @@ export const takeBackPayment = step<{ payment: Payment }>({
       [...town.payments].filter(
         (payment) =>
           !town.returns.has(payment.sale) &&
-          !town.isCounted(payment) &&
+          (payment.way === "pix" || !town.isCounted(payment)) &&
           // What he had got on credit stays a debt of its own.
           !town.signed.some(({ sale }) => sale === payment.sale) &&
           ["cash", "pix"].includes(payment.way) &&
