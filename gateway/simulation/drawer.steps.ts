@@ -13,6 +13,7 @@ import { placeOf, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { centres, ICE, type Colleague, type Town } from "./town.ts";
 
+const DAY = 86_400_000;
 const tills = ["Bruna", "Lia", "Ana"] as const;
 const drawer = (town: Town, by: Colleague) => town.paper.lies(`drawer ${by}`);
 
@@ -334,6 +335,40 @@ export const typeOtherWay = step<{ by: Colleague; place: number }>({
     town.paper.pay("somebody", placeOf(paid, by), 9017, by);
     await closeTill.take({ by }, town);
     await settle(town, by);
+  },
+});
+
+/** Somebody pays a bill out of her drawer and tells nobody. Her count lacks it and some coins, and Ana enters it the day after. */
+export const payUntold = step<{ by: Colleague; amount: number; lost: number }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    const tomorrow = new Date(Date.now() + DAY);
+    const isOfMonth = tomorrow.getMonth() === new Date().getMonth();
+    const by = choice.one(
+      isOfMonth
+        ? (["Bruna", "Lia"] as const).filter((name) => town.openTills.has(name) && drawer(town, name) > 4000)
+        : [],
+    );
+    return { by, amount: 100 * choice.number(20, 38), lost: choice.one([0, 130]) };
+  },
+  says: ({ by, amount, lost }) =>
+    `${by} pays ${reais(amount)} for vegetables and tells nobody${lost ? `, and ${reais(lost)} are lost` : ""}. Ana accepts her closing, and enters the bill the day after.`,
+  take: async ({ by, amount, lost }, town) => {
+    const then = new Date().toISOString();
+    await closeTill.take({ by, lost: amount + lost }, town);
+    while (town.waitingClosing(by)) await acceptTill.take({ by, to: "safe" }, town);
+    const midnight = new Date(Date.now() + DAY).setHours(0, 5, 0, 0);
+    await town.waitUntil(midnight);
+    await town.waitUntil(midnight + DAY / 3);
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", {
+      contas: { tipo: "pag", descricao: "Verduras", valor: amount / 100, vencimento: then },
+    });
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      ...{ id: contas.id, tipo: "pag", withdrawnBefore: false },
+      pagamento: { formaPagamentoId: "cash", valor: amount / 100, dataHora: then },
+    });
+    town.paper.pay("lost", "greengrocer", amount, by);
   },
 });
 
