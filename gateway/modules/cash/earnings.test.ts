@@ -578,6 +578,24 @@ const examples: Example[] = [
     cash: { J: { Sales: 64 }, M: { Sales: 16 } },
   },
   {
+    name: "goods that a given letter had paid in part come back for another one, which pays for others",
+    async steps(shop) {
+      on("J 28");
+      const { id: given } = await shop.letter(45);
+      const id = await shop.order(55);
+      await shop.pay(id, "letter", 45, { cartaCreditoId: given });
+      await shop.pay(id, "cash", 10);
+      on("F 2");
+      const { cartaCreditoId } = await shop.takeBack(id, 1, { devolverComoPagou: true });
+      on("M 5");
+      const next = await shop.order(60);
+      await shop.pay(next, "letter", 45, { cartaCreditoId });
+      await shop.pay(next, "cash", 15);
+    },
+    accrual: { J: { Sales: 10 }, F: { Sales: -10 }, M: { Sales: 15 } },
+    cash: { J: { Sales: 10 }, F: { Sales: -10 }, M: { Sales: 15 } },
+  },
+  {
     name: "goods on credit that come back before they are paid",
     async steps(shop) {
       on("J 28");

@@ -1,7 +1,9 @@
 /** Credit letters in the income statement: they are the customer's money until he buys something with it. */
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
-import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import type { Entry, Wanted } from "./earnings.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
@@ -11,9 +13,25 @@ const PRICE = "CARTA_CREDITO";
 /** Whether the letter stands for returned goods, or for what a note has changed. */
 const isOwed = ({ origem = "" }: CartaCreditoJson) => ["DEVOLUCAO", "NFE"].includes(origem);
 
+/** Whether the letter stands for goods that letters had paid which were given away, such as for worn clothes: nobody has paid for it either. */
+function isGivenAgain(context: Context, { numero = 0, origem, origemId = "" }: CartaCreditoJson): boolean {
+  const [letters, returns] = [context.records(CartaCreditoSchema), context.records(DevolucaoSchema)];
+  const vendaId = origem === "DEVOLUCAO" ? returns.find(origemId)?.vendaId : undefined;
+  const { pagamentos = [] } = (vendaId && context.records(PedidoSchema).find(vendaId)) || {};
+  const given = pagamentos.filter(({ situacao, cartaCreditoId = "" }) => {
+    const letter = situacao === "EFETIVADO" && cartaCreditoId ? letters.find(cartaCreditoId) : undefined;
+    // Earlier ones alone: letters may have paid in a circle.
+    return letter && letter.numero! < numero && !isCustomersMoney(context, letter);
+  });
+  if (!given.length) return false;
+  const ofSale = returns.list({ match: { vendaId } }).map(({ id }) => id!);
+  const back = letters.list({ match: { origem, origemId: ofSale } }).filter((letter) => letter.numero! <= numero);
+  return toCents(sum(back.map(({ valor }) => valor))) <= toCents(sum(given.map(({ valorPago }) => valorPago)));
+}
+
 /** Whether the company owes what the letter holds. Others were given away: they have neither a price nor another reason. */
 export const isCustomersMoney = (context: Context, letter: CartaCreditoJson): boolean =>
-  isOwed(letter) ||
+  (isOwed(letter) && !isGivenAgain(context, letter)) ||
   Boolean(letter.formaPagamentoId) ||
   context.records(ContasSchema).exists({ match: { origem: PRICE, origemId: letter.id } });
 
