@@ -18,6 +18,8 @@ export interface TableColumn<Row extends object> {
   unless?: readonly string[];
   /** The column holds numbers, whose points are read as `points.ts` finds out for the whole file. */
   isNumber?: boolean;
+  /** The column holds amounts of money: a caption with "%" is not meant for it. */
+  isMoney?: boolean;
   /** Example value in the template file. */
   example?: string;
   /** Only exported files have this column, not the template file. */
@@ -105,6 +107,7 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
     key: path,
     caption: field.caption,
     isNumber: !field.options && isNumeric(field),
+    isMoney: field.type === "currency" || field.type === "unit-price",
     read: (record) => cellOf(field, valueAt(record, path)),
     write: (record, text) => {
       const value = readField(field, text);
@@ -206,7 +209,7 @@ export function matchColumns<Row extends object>(
       name(column, column.aliases);
     captions.forEach((caption, at) => {
       const column = found[at] || !keyOf(caption) ? undefined : byKey.get(keyOf(caption));
-      if (column && !found.includes(column)) found[at] = column;
+      if (column && !found.includes(column) && !(column.isMoney && caption.includes("%"))) found[at] = column;
     });
   }
   const placeOf = (names: readonly string[] = []) =>

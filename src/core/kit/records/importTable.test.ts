@@ -80,6 +80,7 @@ describe("a table", () => {
     ["Vlr. Preço (R$);Cód Lote;Lote", [undefined, undefined, "lotes[*].codigo"]],
     ["Pr. (R$);Descr.;PRODUTO", ["preco", undefined, "nome"]],
     ["Descr.;Dt. de Validade;validade", ["nome", undefined, "validade"]],
+    ["Produto;Preço (%);Preço (R$)", ["nome", undefined, "preco"]],
   ])("knows the headings of other programs: %s", (captions, keys) => {
     expect(matchColumns(captions.split(";"), columns).map((column) => column?.key)).toEqual(keys);
   });

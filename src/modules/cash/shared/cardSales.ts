@@ -144,9 +144,13 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
       record.tipoPagamento = type;
     },
   },
-  ...amount("valorBruto", ["Valor", "Valor da venda", "Valor da transação", "Bruto"], true),
+  ...amount(
+    "valorBruto",
+    ["Valor", "Valor da venda", "Valor da transação", "Bruto", "Valor bruto da venda", "Valor bruto da transação"],
+    true,
+  ),
   ...amount("valorTaxa", ["Valor da taxa", "Desconto", "Taxas", "Valor descontado", "Taxa/tarifa"]),
-  ...amount("valorLiquido", ["Líquido", "Valor a receber", "Valor líquido da venda"]),
+  ...amount("valorLiquido", ["Líquido", "Valor a receber", "Valor líquido da venda", "Valor líquido da transação"]),
   ...texts({
     parcelas: { aliases: ["Quantidade de parcelas", "Número de parcelas", "Qtd parcelas", "Total de parcelas"] },
     bandeira: {},
