@@ -247,7 +247,12 @@ it("a salesman spends no customer's letter without the code that she has", async
 it("her cashback pays once she agrees herself, by the mail that she gets, or somebody who looks after it", async () => {
   const contacts = [{ id: "1", email: "lia@x.example" }];
   const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Lia Prado", contacts });
-  const wallet = { nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true, disponivelVenda: true };
+  const wallet = {
+    nome: "Cashback",
+    tipoPagamento: "CARTEIRA DIGITAL",
+    usarCarteiraCashback: true,
+    disponivelVenda: true,
+  };
   boss.records(PaymentMethodSchema).create(wallet, "wallet");
   creditCashback(boss, { personId }, { originId: "earlier", amount: 8000, isReturned: true });
   const sold = {
@@ -280,7 +285,7 @@ it("what was agreed to is used up by what it pays: a letter, cashback or credit 
   const offered = { disponivelVenda: true };
   const ways = [
     { nome: "Carta", tipoPagamento: "CARTA CREDITO", ...offered },
-    { nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true, ...offered },
+    { nome: "Cashback", tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true, ...offered },
     { nome: "Fiado", tipoPagamento: "CREDIARIO", lancarContasReceber: true, ...offered },
   ];
   boss.records(PersonSchema).create({ name: "Com limite", cliente: { limiteCredito: 500 } });
@@ -1575,7 +1580,7 @@ describe("no payment hides behind the id of another", () => {
   it("in another document, at once or as planned", async () => {
     const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Amiga do crédito" });
     const methods = boss.records(PaymentMethodSchema);
-    const terms = { tipoPagamento: "CASHBACK", usarCarteiraCashback: true, disponivelVenda: true };
+    const terms = { tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true, disponivelVenda: true };
     const { id: formaPagamentoId } = methods.create({ nome: "Cashback da loja", ...terms });
     creditCashback(boss, { personId, personName: nome }, { amount: 20_00, originId: "gift" });
     const friend = { id: personId, nome };
@@ -1599,7 +1604,7 @@ describe("no payment hides behind the id of another", () => {
     const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Amiga do troco" });
     const friend = { id: personId, nome };
     const methods = boss.records(PaymentMethodSchema);
-    const wallet = { tipoPagamento: "CASHBACK", usarCarteiraCashback: true, disponivelVenda: true };
+    const wallet = { tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true, disponivelVenda: true };
     const { id: cashback } = methods.create({ nome: "Cashback de amigas", ...wallet });
     const letters = methods.create({ nome: "Carta", tipoPagamento: "CARTA CREDITO", disponivelVenda: true });
     creditCashback(boss, { personId, personName: nome }, { amount: 689_00, originId: "won" });

@@ -306,7 +306,7 @@ it("counts a sold credit by cash when it is paid for, and by accrual when someth
   expect(await grown()).toEqual([150, 150]);
 
   // Cashback was given away, so what it pays is not earned.
-  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  methods.create({ nome: "Cashback", tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
   const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [
     { key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id },

@@ -47,7 +47,7 @@ beforeAll(async () => {
   methods.create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: rita.cpfCnpj } } }, "pix");
   methods.create({ nome: "Acerto de contas", tipoPagamento: "OUTROS", naoMovimentaCaixa: true }, "settled");
   methods.create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
-  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  methods.create({ nome: "Cashback", tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true }, "wallet");
   methods.create(
     { nome: "Crédito", tipoPagamento: "CARTAO CREDITO", ...owed, taxaAdm: 3, adquirenteNome: "Rede" },
     "card",

@@ -541,7 +541,7 @@ it("a consent to pay out holds for the amount that it was asked for", async () =
 
 it("gives in cash no more than was paid in money: letters and cashback come back as a letter", async () => {
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  methods.create({ nome: "Cashback", tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: "rita" }, { originId: "presente", amount: 10_00 });
   const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 12 });
   const id = await soldMugs([

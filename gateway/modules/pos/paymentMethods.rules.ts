@@ -32,12 +32,22 @@ function demoteOthers(context: Context, { id, padrao }: PaymentMethodJson): void
 
 restoresOneDefault(PaymentMethodSchema, "padrao");
 
+/** The customer's own cashback is no cash, of which he would get change, and nobody owes it afterwards. */
+function withOwnType(method: PaymentMethodJson): PaymentMethodJson {
+  if (!method.usarCarteiraCashback) return method;
+  return { ...method, tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: false };
+}
+
 const { getPaymentMethod, createPaymentMethod, updatePaymentMethod } = PaymentMethodService.method;
 for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod]) {
   rule(method as typeof getPaymentMethod, (request, context, generic) =>
     context.transaction(() => {
-      const { paymentMethod = {} } = generic(request);
-      if (method !== (getPaymentMethod as object)) demoteOthers(context, paymentMethod);
+      let { paymentMethod = {} } = generic(request);
+      if (method !== (getPaymentMethod as object)) {
+        demoteOthers(context, paymentMethod);
+        const own = withOwnType(paymentMethod);
+        if (own !== paymentMethod) paymentMethod = context.records(PaymentMethodSchema).update(own.id!, own);
+      }
       return { paymentMethod: withNotices(paymentMethod) };
     }),
   );
@@ -127,7 +137,7 @@ rule(PaymentMethodService.method.importPaymentMethod, ({ paymentMethods = [], up
     const own = keepReadOnly(PaymentMethodSchema, { ...brought, nome } as JsonObject, stored as JsonObject | undefined);
     // Keep the company's default method.
     const isUsual = stored ? stored.padrao : padrao && !records.exists({ match: { padrao: true } });
-    const next = { ...stored, ...own, padrao: isUsual } as PaymentMethodJson;
+    const next = withOwnType({ ...stored, ...own, padrao: isUsual } as PaymentMethodJson);
     taken.push(stored ? records.update(stored.id!, next) : records.create(next));
     return stored ? "updated" : "created";
   });

@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type CashbackJson, CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { type PaymentMethodJson, PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -19,7 +19,7 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  methods.create({ nome: "Cashback", tipoPagamento: "CARTEIRA DIGITAL", usarCarteiraCashback: true }, "wallet");
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 33.33, situacao: "ATIVO" }, "cafe");
   for (const id of ["rita", "caio", "davi"]) ana.records(PersonSchema).create({ name: id }, id);
   await send("POST", "/config", { config: { nome: "Loja", financeiro: { cashbackPercentual: 7.5 } } });
@@ -152,4 +152,13 @@ it("takes back a typed credit once, by itself, and leaves no account behind that
   await move("/cashback/cancel", { creditId: credits[1].id, description: "Fim" });
   await send("DELETE", `/cashback/${id}`, { hard: true });
   expect([...ana.records(CashbackSchema).hidden({ match: { personId: "caio" } })]).toEqual([]);
+});
+
+it("gives no change for cashback, whatever its method was registered as", async () => {
+  const cash = { nome: "Cashback no caixa", tipoPagamento: "DINHEIRO", usarCarteiraCashback: true };
+  const { paymentMethod } = await send<{ paymentMethod: PaymentMethodJson }>("POST", "/payment-method", {
+    paymentMethod: { ...cash, disponivelVenda: true },
+  });
+  const paid = sell([{ formaPagamentoId: paymentMethod.id, valorPago: 40 }], 1);
+  expect(await outcome(paid)).toContain("Só dinheiro tem troco");
 });
