@@ -165,6 +165,9 @@ const signed = (context: Context, message: MessageJson): MessageJson => ({
   creatorName: context.user.name,
 });
 
+/** A long text message is paid as several. */
+const piecesOf = (content: string): number => Math.max(1, Math.ceil(content.length / 153));
+
 function dispatch(context: Context, messages: MessageJson[], attachments: AttachmentJson[] = []): SendResponseJson {
   if (attachments.length > 0) throw unavailable("O envio de anexos");
   if (messages.length === 0) throw invalid("A mensagem não tem destinatário.");
@@ -177,9 +180,11 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
     messages.map((message) => signed(context, message)),
   );
   const [{ integrationId, integrationName, status }] = sent;
+  const texts = sent.filter(({ channel }) => channel === "CHANNEL_SMS");
   noteWritten(
     context,
     sent.flatMap(({ participantIds = [] }) => participantIds),
+    texts.reduce((sum, { content = "", participantIds = [] }) => sum + participantIds.length * piecesOf(content), 0),
   );
   const externalMessageIds = sent.map(({ externalMessageId }) => externalMessageId!);
   return {

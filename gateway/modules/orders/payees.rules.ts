@@ -1,17 +1,7 @@
-/**
- * Customers read a document in the company's name: a sentence in it that says where to pay may lead their money to whoever has written
- * it, in whichever of its texts. Shops write their own Pix key there, so what names another one stands in the word of the week.
- */
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
-import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
-import type { Context } from "../../core/context.ts";
-import { unpunctuated } from "../../core/filter.ts";
+/** What customers read in a sales document may lead their money elsewhere. */
 import { pick } from "../../core/pick.ts";
-import { outstandingBalance } from "../titles/shared/titles.ts";
 import { joinSales } from "./shared/joining.ts";
-import { tellInWeek } from "./shared/takenBack.ts";
+import { tellWhereToPay } from "./shared/payees.ts";
 
 /** What has texts that customers read. */
 const members = [
@@ -23,57 +13,8 @@ const members = [
   "produtos",
   "servicos",
 ] as const;
-/** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
-const PAYS =
-  /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|pag\w*\b.{0,60}\b(chave|banco|nov[ao] (conta|n[uú]mero)|conta (nova|corrente))|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
-/** Who pays when the goods arrive has a number at which he is called, another one in each order. */
-const AT_DOOR = /\b(pix|pag\w*) (na|no|ao) (entrega|retirada|ato|local|receb\w+)\b/i;
-const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
-/** An address, a Pix key that a bank has drawn, or a number. */
-const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
-
-/** The day of a payment reads like a number. */
-const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
-
-const saysWhereToPay = (text: string): boolean => PAYS.test(text) && namesContact(withoutDays(text));
-
-/** All texts in a value that say where to pay. */
-function payingTexts(value: unknown): string[] {
-  if (typeof value === "string") return saysWhereToPay(value) ? [value] : [];
-  return value && typeof value === "object" ? Object.values(value).flatMap(payingTexts) : [];
-}
-
-/** Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
-function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
-  const customer = context.records(PersonSchema).find(customerId);
-  const known = unpunctuated(
-    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list(), customer]),
-  );
-  return (text) => {
-    const contacts = withoutDays(text).match(CONTACT) ?? [];
-    // A phone may stand there with the number of the country.
-    const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
-    return keys.length > 0 && keys.every((key) => known.includes(key));
-  };
-}
 
 joinSales("payees", {
-  stored: (context, order, before) => {
-    if (!context.caller.user || order.importado) return;
-    const known = new Set(before ? payingTexts(pick(before, members)) : []);
-    const fresh = payingTexts(pick(order, members)).filter((one) => !known.has(one));
-    if (!fresh.length) return;
-    const isOwn = ownContacts(context, order.pessoa?.id);
-    const text = fresh.find((one) => !isOwn(one));
-    if (!text || order.situacao === "CANCELADO") return;
-    // Whoever reads it may owe more than this sale, or still owe for it after it was closed.
-    const amount = Math.max(
-      toCents(order.divida || order.valorTotal),
-      toCents(outstandingBalance(context, order.pessoa?.id ?? "")),
-    );
-    // The same sentence with the next customer's number is no news.
-    const isAtDoor = AT_DOOR.test(text) && !NAMES_ACCOUNT.test(text);
-    const words = (isAtDoor ? text.replace(CONTACT, "…") : text).slice(0, 120);
-    tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words });
-  },
+  stored: (context, order, before) =>
+    tellWhereToPay(context, order, pick(order, members), before && pick(before, members)),
 });

@@ -5,7 +5,9 @@ import { erroDaLinha, horasRepetidas } from "../../../src/modules/services/share
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { pick } from "../../core/pick.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { tellWhereToPay } from "../orders/shared/payees.ts";
 import { isBeingSigned } from "../signatures/shared/signing.ts";
 import { ofOrder } from "./shared/ofOrder.ts";
 
@@ -112,5 +114,8 @@ export function finished(context: Context, rdo: RdoJson): RdoJson {
   const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
   if (problem) throw invalid(problem, "rdo.equipe");
   demandOnce(context, rdo.pedidoId!, [rdo]);
+  // From now on the customer reads it.
+  const order = orders(context).find(rdo.pedidoId!);
+  if (order) tellWhereToPay(context, order, pick(rdo, ["servicoRealizado", "impedimentos", "equipe"]));
   return { ...rdo, status: "RDO_STATUS_FINALIZADO", finalizadoEm: new Date().toISOString() };
 }

@@ -32,17 +32,27 @@ const MOST_KEPT = 2000;
 interface Written {
   day: string;
   addresses: string[];
+  /** Text messages, each of which costs the company money. */
+  sms?: number;
 }
 
-/** Counts the addresses to which the user has sent his own words, whichever way they went. */
-export function noteWritten(context: Context, to: readonly string[]): void {
+/** Counts the addresses to which the user has sent his own words, whichever way they went, and how many text messages it took. */
+export function noteWritten(context: Context, to: readonly string[], sms = 0): void {
   const { store, orgId, user } = context;
   if (context.can(CAMPAIGNS)) return;
   const stored = store.get(WRITTEN, orgId, user.id!)?.data as Partial<Written> | undefined;
-  const known = new Set(stored?.day === today() ? stored.addresses : []);
+  const isToday = stored?.day === today();
+  const known = new Set(isToday ? stored.addresses : []);
+  const before = (isToday && stored.sms) || 0;
+  const texts = before + sms;
   const added = [...new Set(to)].filter((address) => !known.has(address));
   const all = [...known, ...added];
-  store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT) } });
+  store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT), sms: texts } });
+  if (sms && texts >= MANY) {
+    const names = Array<string>(before < MANY ? texts : sms).fill(to[0]!);
+    const titleOf = (count: number) => `${user.name} enviou ${count} SMS hoje`;
+    countOfDay(context, event, { about: "SMS", names, titleOf, isUsual: true, callsFrom: MANY });
+  }
   if (!added.length || all.length < SOME) return;
   const names = known.size < SOME ? all : added;
   const titleOf = (count: number) => `${user.name} escreveu a ${countText(count, "contato", "contatos")} hoje`;
