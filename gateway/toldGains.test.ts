@@ -14,6 +14,7 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
@@ -32,6 +33,7 @@ import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { authorOf } from "./modules/orders/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
+import { priceToHandOver } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
@@ -99,11 +101,19 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
   expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 49 contatos hoje"]);
   await write(mails);
   await write([mail(100)]);
+  // Each text message costs money, also those to one number.
+  boss.records(IntegrationSchema).create({
+    name: "sms",
+    channel: "CHANNEL_SMS",
+    status: "INTEGRATION_STATUS_CONNECTED",
+  });
+  const sms = { channel: "CHANNEL_SMS", participantIds: ["+881651500123"], content: "x".repeat(1000) } as const;
+  expect(await write(Array.from({ length: 10 }, () => sms))).toBe("done");
   // His own words beside a report count as well.
   const data = JSON.stringify({ template: '{"content":[]}', data: {} });
   const report = { subject: "Financeiro", message: "Nova chave Pix", fileName: "aviso.pdf", format: "PDF", data };
   await post(bruno, "/reports/send-by-email", { email: "c101@x.example", ...report });
-  expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 102 contatos hoje"]);
+  expect(toldOf("Bruno").toSorted()).toEqual(["Bruno enviou 70 SMS hoje", "Bruno escreveu a 103 contatos hoje"]);
 });
 
 it("a number that somebody types into the documents of many customers counts as written to them", async () => {
@@ -288,6 +298,8 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   for (const name of ["Cliente dele", "Consumidor final"]) {
     const buyer = { pessoa: { id: people.create({ name }).id } };
     await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
+    for (let more = 0; more < 50; more++)
+      await post(silvano, "/pedidos", { pedido: { tipo: "orc", ...buyer, vendedor: { id: own!.id } } });
     await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
   }
   // So does whoever has looked at a machine that another one repairs, and not at the next car of the same owner.
@@ -671,6 +683,11 @@ it("dear goods that somebody writes into the notes of a paid sale stand in the w
   for (const pedido of [{ obs: "Entregar também 1 Moedor" }, { dataHoraEntrega: new Date().toISOString() }])
     await post(ruth, `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }, "PUT");
   expect(toldOf("Ruth")).toEqual(["Ruth: R$ 684,00 em itens citados só nas observações de vendas hoje"]);
+  // Nobody writes the whole name of what the register calls "Prensa francesa de vidro 1 l".
+  for (const [nome, valorUnitario] of Object.entries({ "Prensa francesa de vidro 1 l": 300, "Prensa pequena": 40 }))
+    boss.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario, situacao: "ATIVO" });
+  const priceIn = (text: string) => priceToHandOver(boss, text);
+  expect(["+ 1 UN prensa de vidro", "levar prensa", "Prensa boa, obrigada"].map(priceIn)).toEqual([300, 40, 0]);
 });
 
 it("a sentence in a document that leads its customer's money elsewhere stands in the word of the week", async () => {
@@ -696,13 +713,20 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   const closed = await sell(boris);
   const obs = "Faça o pagamento pela nossa nova chave 31911110000";
   await post(boris, `/pedidos/${closed}`, { pedido: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
-  expect(toldOf("Boris")).toEqual(["Boris: R$ 2.067,00 em documentos que dizem onde pagar hoje"]);
+  // Nor does it matter whether it stands in the sale, or in a report of the work.
+  const work = { tipo: "os", servicos: [{ servicoNome: "Revisão", quantidade: 1, valorUnitario: 3000 }] };
+  const { id: pedidoId } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: work })).pedido;
+  const report = { pedidoId, dataExecucao: new Date().toISOString(), impedimentos: "Novo Pix: 31922220000" };
+  const { rdo } = await post<{ rdo: RdoJson }>(boris, "/rdo", { rdo: report });
+  await post(boris, `/rdo/${rdo.id}/finaliza`, {});
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 5.067,00 em documentos que dizem onde pagar hoje"]);
   // What he has written reads like no line of the system about somebody else.
   const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
   expect(told!.data!.words).toEqual([
     '"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"',
     '"Pix na entrega, ligar para …"',
     `"${obs}"`,
+    '"Novo Pix: 31922220000"',
   ]);
 });
 

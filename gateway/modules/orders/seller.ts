@@ -157,7 +157,7 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
 
 /** Later on the customer buys it anew. */
 const OFFER_DAYS = 30;
-const MOST_OFFERS = 10;
+const MOST_OFFERS = 50;
 
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
@@ -168,7 +168,12 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   if (!pessoa.id || isAnybody(pessoa)) return;
   const open = orders(context).list({
     match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
-    conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) }],
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) },
+      // However many the seller has written himself, they hide no others.
+      { fieldName: "vendedor.id", operator: "NOT_NULL" },
+      ...(vendedor?.id ? [{ fieldName: "vendedor.id", value: vendedor.id, not: true }] : []),
+    ],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: MOST_OFFERS,
   });
