@@ -107,7 +107,11 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
     channel: "CHANNEL_SMS",
     status: "INTEGRATION_STATUS_CONNECTED",
   });
-  const sms = { channel: "CHANNEL_SMS", participantIds: ["+881651500123"], content: "x".repeat(1000) } as const;
+  const sms: MessageJson = {
+    channel: "CHANNEL_SMS",
+    participantIds: ["+881651500123"],
+    content: "x".repeat(1000),
+  };
   expect(await write(Array.from({ length: 10 }, () => sms))).toBe("done");
   // His own words beside a report count as well.
   const data = JSON.stringify({ template: '{"content":[]}', data: {} });
