@@ -16,11 +16,13 @@ import {
   type ProdutoJson,
   type SerialInfoJson,
 } from "#schema/produto/produto_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
 import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
@@ -798,6 +800,24 @@ function settle(
   return data;
 }
 
+/** The sales that have taken the product last and are still open: customers may have given it up, and it lies on the shelf. */
+function openSalesWith(context: Context, produtoId = "", estoqueId = ""): string {
+  if (!context.caller.user) return "";
+  const last = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId, estoqueId, tipo: "SAIDA", origem: "VENDA" },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 5,
+  });
+  const ids = [...new Set(last.filter(({ estornoDeId }) => !estornoDeId).map(({ origemId = "" }) => origemId))];
+  const open = ids
+    .map((id) => context.records(PedidoSchema).find(id))
+    .filter(
+      (order) => order?.situacao === "PENDENTE" && order.produtos?.some((line) => productIdOf(line) === produtoId),
+    );
+  const names = new Intl.ListFormat("pt-BR").format(open.map((order) => documentLabel(order!)));
+  return names && ` Em aberto com este produto: ${names}.`;
+}
+
 /** Refuses a sale or production without enough stock, if the company has forbidden that; the message names the available quantity. */
 function checkEnough(
   context: Context,
@@ -824,7 +844,7 @@ function checkEnough(
   throw new Refusal(
     409,
     "ESTOQUE_INSUFICIENTE",
-    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.${more}`,
+    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.${more}${openSalesWith(context, product.id, estoqueId)}`,
   );
 }
 
