@@ -5,6 +5,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -13,6 +14,7 @@ import { applyConditions } from "../../core/filter.ts";
 import { openTo } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { finishedReturnsOf, returnedValues, takenBack, type TakenBack } from "../policies/shared/returns.ts";
 import { partsBack, partsOf, type SellersPart } from "../policies/shared/sold.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -260,20 +262,37 @@ const paidBack = (context: Context, filter: FilterJson) => {
   }));
 };
 
+/**
+ * What a payment has brought, and on which day. Who corrects a sale of last month cancels its payment and enters it again today: the
+ * months' reports would both have it, if it didn't go back in between.
+ */
+function receipts(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): { at?: string; cents: Cents }[] {
+  const { id = "", createdAt: at = "", situacao, dataHoraCancelamento: until = "", valorPago } = payment;
+  if (isEffective(payment)) return [{ at, cents: keptCents(order, payment) }];
+  if (situacao !== "CANCELADO" || !until || dayOf(until) === dayOf(at)) return [];
+  const cents = toCents(findMovement(context, "PEDIDO", id)?.valor ?? valorPago);
+  return [
+    { at, cents },
+    { at: until, cents: -cents },
+  ];
+}
+
 /** Payments by the day on which they were received, also those of older sales, such as deposits. */
 function received(context: Context, filter: FilterJson) {
   const { onDay, rest } = splitDays(filter);
   const rows = [...sales(context, rest)].flatMap((order) =>
     (order.pagamentos ?? [])
-      .filter((payment) => isEffective(payment) && !isExchange(context, payment))
-      .map((payment) => ({
-        numero: order.numero,
-        documento: documentLabel(order),
-        cliente: order.pessoa?.nome,
-        forma: payment.formaPagamentoNome,
-        valor: fromCents(keptCents(order, payment)),
-        createdAt: payment.createdAt,
-      })),
+      .filter((payment) => !isExchange(context, payment))
+      .flatMap((payment) =>
+        receipts(context, order, payment).map(({ at, cents }) => ({
+          numero: order.numero,
+          documento: documentLabel(order),
+          cliente: order.pessoa?.nome,
+          forma: payment.formaPagamentoNome,
+          valor: fromCents(cents),
+          createdAt: at,
+        })),
+      ),
   );
   return [...applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }), ...paidBack(context, filter)];
 }

@@ -660,19 +660,36 @@ it("asks for another boleto of joined debts when goods come back, and when they 
   }
 });
 
+/** What the report on payments tells of a sale for these days. */
+async function received(id: string, value: string, until: string): Promise<number[]> {
+  const days = { fieldName: "createdAt", operator: "GTE" as const, value };
+  const conditions = [{ fieldName: "id", value: id }, days, { ...days, operator: "LTE" as const, value: until }];
+  return ((await readSource(ana, "vendasPagamentos", { conditions })) as { valor: number }[]).map(({ valor }) => valor);
+}
+
 it("reports a deposit on the day on which it was received, and not with its older sale", async () => {
   const id = await sell(1, 50);
   const data = { ...order(id), createdAt: "2027-02-10T15:00:00.000Z" };
   ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
   await pay(id, cash(20));
-  const received = async (value: string, until: string) => {
-    const days = { fieldName: "createdAt", operator: "GTE" as const, value };
-    const conditions = [{ fieldName: "id", value: id }, days, { ...days, operator: "LTE" as const, value: until }];
-    return ((await readSource(ana, "vendasPagamentos", { conditions })) as { valor: number }[]).map(
-      ({ valor }) => valor,
-    );
-  };
-  expect([await received("2027-02-01", "2027-02-28"), await received("2027-03-01", "2027-04-01")]).toEqual([[], [20]]);
+  expect([await received(id, "2027-02-01", "2027-02-28"), await received(id, "2027-03-01", "2027-04-01")]).toEqual([
+    [],
+    [20],
+  ]);
+});
+
+it("reports a payment of last month that is corrected today in neither month twice", async () => {
+  const id = await sell(1, 50, { payments: [pix(50)] });
+  const createdAt = "2027-02-10T15:00:00.000Z";
+  const [payment] = order(id).pagamentos!;
+  const data = { ...order(id), createdAt, pagamentos: [{ ...payment, createdAt }] };
+  ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
+  await cancelPayment(id);
+  await pay(id, pix(50));
+  expect([await received(id, "2027-02-01", "2027-02-28"), await received(id, "2027-03-01", "2027-04-01")]).toEqual([
+    [50],
+    [-50, 50],
+  ]);
 });
 
 it("reports what went back to a card as less received by card, and not as cash", async () => {
