@@ -1,8 +1,9 @@
 /** What lies in the shop: it is counted, and some of it is used by the company itself. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { countOnShelf, isWaiting, onShelf } from "./counting.ts";
 import { step } from "./story.ts";
-import { productIds, products, type ProductId } from "./town.ts";
+import { customers, productIds, products, type Customer, type ProductId } from "./town.ts";
 
 const textOf = (product: ProductId, quantity: number) =>
   `${quantity} ${products[product].unit} of ${products[product].name}`;
@@ -42,5 +43,49 @@ export const useGoods = step<{ product: ProductId; quantity: number; isMistake: 
     await move("/finaliza", { movementId });
     if (isMistake) await move("/cancela", { movementId, motivo: "Engano" });
     else town.paper.carry("shop", "used", product, quantity);
+  },
+});
+
+const place = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "12",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+  endCidadeCod: "3106200",
+};
+const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
+
+/** Private people issue no notes: the company writes one for what they have brought. */
+export const takeFromPerson = step<{ name: Customer; product: ProductId; quantity: number; isLater: boolean }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice) => ({
+    name: choice.one(["Joana", "Otto"]),
+    product: choice.one(["pote", "queijo", "vestido"]),
+    quantity: choice.number(1, 4),
+    isLater: choice.one([true, false]),
+  }),
+  says: ({ name, product, quantity, isLater }) =>
+    `${name} brings ${textOf(product, quantity)}. Ana enters that, and issues the company's own note${isLater ? " the day after" : ""}.`,
+  take: async ({ name, product, quantity, isLater }, town) => {
+    const [pessoa, each] = [{ nome: name, ...customers[name] }, products[product].cost];
+    const move = (path: string, body: object) =>
+      town.call<{ stockMovement: StockMovementJson }>("Ana", "POST", `/stock-movement${path}`, body);
+    const goods = { produtoId: product, quantidade: quantity, valorUnitario: each / 100 };
+    const { stockMovement } = await move("", { stockMovement: { type: 0, pessoa, motivo: "Trazido por cliente" } });
+    await move("/add-produto", { movementId: stockMovement.id, item: { id: "1", ...goods } });
+    await move("/finaliza", { movementId: stockMovement.id });
+    town.paper.carry(name, "shop", product, quantity, undefined, each * quantity);
+    if (isLater) await town.waitUntil(Date.now() + 86_400_000);
+    const item = { ...goods, produtoNomeNfe: products[product].name, un: products[product].unit, ncm: "04069020" };
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe", {
+      nfe: {
+        ...{ pessoa: { ...pessoa, ...place }, tipoOperacao: "e", naturezaOperacao: "COMPRA" },
+        produtos: [{ ...item, cfop: "1102", impostos: taxes }],
+      },
+    });
+    await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
   },
 });
