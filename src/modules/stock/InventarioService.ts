@@ -46,7 +46,7 @@ export class InventarioItemService extends BaseService<InventarioItemJson> {
     { name: "produtoNome", caption: "Produto", width: "*", minWidth: 240 },
     { name: "codigo", caption: "Código", width: 90 },
     { name: "un", caption: "UN", width: 56 },
-    { name: "quantidade", caption: "Quantidade", type: "number", width: 104, decimals: 3 },
+    { name: "quantidade", caption: "Quantidade", type: "number", width: 104, decimals: 4 },
     unitPrice("precoCusto", "Custo Unitário"),
     money("totalCusto", "Custo Total"),
     unitPrice("precoVendaAtacado", "Preço Atacado"),
