@@ -143,6 +143,12 @@ describe("the history", () => {
   });
 });
 
+it("keeps no version of each of hundreds of changes in a few seconds", () => {
+  for (let value = 1; value <= 250; value++) put("a", value);
+  const all = store.versions(kind, "loja", "a").map(({ data }) => data.value);
+  expect([all.length, ...all.slice(0, 2), all.at(-1)]).toEqual([200, 250, 199, 1]);
+});
+
 describe("unique values", () => {
   const campaigns = () => new Context(store, { orgId: "loja" }).records(CampaignSchema);
 

@@ -32,6 +32,19 @@ export interface Author {
   name: string;
 }
 
+/** From so many versions on, what the same user changes within seconds is one of them: everybody waits for who reads them. */
+const MANY_VERSIONS = 200;
+const AT_ONCE = 10_000;
+const isRepeated = (
+  last: Record<string, SQLOutputValue>,
+  { action, author }: { action: string; author: Author },
+): boolean =>
+  Number(last.version) >= MANY_VERSIONS &&
+  !last.state &&
+  last.action === action &&
+  last.user_id === author.id &&
+  Date.now() - Date.parse(String(last.at)) < AT_ONCE;
+
 export interface Version {
   version: number;
   action: string;
@@ -596,13 +609,18 @@ export class Store {
     if (!hasChanged && !history) return;
     const record = `${kind}\n${org}\n${id}`;
     const made = this.made.get(record) ?? 0;
+    const newestBut = (version: number) =>
+      this.run(
+        "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
+      ).get(kind, org, id, version);
     // A new record has none.
-    const kept =
-      before === undefined
-        ? undefined
-        : this.run(
-            "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
-          ).get(kind, org, id, history ? 0 : made);
+    let kept = before === undefined ? undefined : newestBut(history ? 0 : made);
+    if (history && kept && isRepeated(kept, history)) {
+      this.made.set(record, Number(kept.version));
+      this.noteBack(() => void this.made.set(record, made));
+      kept = newestBut(Number(kept.version));
+      history = undefined;
+    }
     if (kept && hasChanged) {
       const state = olderState(readState(kept.state as Uint8Array | null, before), next);
       const write = this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?");
@@ -733,16 +751,25 @@ export class Store {
       "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC LIMIT ?",
     ).all(kind, org, id, limit);
     if (!rows.length) return [];
-    let data = String(this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)!.data);
-    return rows.map((row) => {
-      data = readState(row.state as Uint8Array | null, data);
+    const newest = String(this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)!.data);
+    const texts: string[] = [];
+    const textOf = (place: number): string => {
+      while (texts.length <= place)
+        texts.push(readState(rows[texts.length]!.state as Uint8Array | null, texts.at(-1) ?? newest));
+      return texts[place]!;
+    };
+    return rows.map((row, place) => {
+      let data: JsonObject | undefined;
       return {
         version: Number(row.version),
         action: String(row.action),
         at: String(row.at),
         userId: String(row.user_id),
         userName: String(row.user_name),
-        data: renew(kind, JSON.parse(data)),
+        // Mostly one of them is wanted, and a document may have hundreds.
+        get data() {
+          return (data ??= renew(kind, JSON.parse(textOf(place))));
+        },
       };
     });
   }
