@@ -220,7 +220,10 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const cents = toCents(diferenca) + atOffice + pixShown(context, closing);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
-    [cashInOtherKinds(closing), (text) => `faltam ${text} em dinheiro, informados em outra forma`],
+    [
+      cashInOtherKinds({ ...closing, diferenca: fromCents(cents) }),
+      (text) => `faltam ${text} em dinheiro, informados em outra forma`,
+    ],
     [Number(faltouNaAbertura ?? 0), (text) => `faltavam ${text} na abertura`],
   ];
   const said = amounts.flatMap(([amount, what]) => (amount > 0 ? what(formataDinheiro(amount)) : []));

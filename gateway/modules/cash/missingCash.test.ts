@@ -60,6 +60,13 @@ it("no Pix that the owner has entered from the bank's file, and the cashier neve
   await bank.matches(await bank.suggests());
   expect((await shop.count("lia", 9)).diferenca).toBe(-360);
   expect(titles(shop)).toEqual([]);
+  // Nor does that Pix stand for cash of which as much was counted in cards.
+  shop.sell("lia", 500);
+  bank.books(0, 200, { source: "PEDIDO", tipoPagamento: "PIX", createdAt: undefined });
+  await bank.says([0, 200, "PIX RECEBIDO RITA PRADO"]);
+  await bank.matches(await bank.suggests());
+  await shop.count("lia", 300, { deAntes: 0, cartaoDebito: 200 });
+  expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 200,00 em dinheiro, informados em outra forma"]);
 });
 
 it("cash that an accepted closing had left in the drawer", async () => {
