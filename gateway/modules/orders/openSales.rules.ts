@@ -91,17 +91,21 @@ const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || en
 /** So long after their first day the orders of a month are joined in one bill. */
 const MONTH_DAYS = 35;
 
-/** Whether the customer's orders of several days were lately joined in one, and that was closed: so he pays his lunches by the month. */
-function paysByMonth(context: Context, personId: string): boolean {
+/**
+ * What the customer's orders of several days came to that were lately joined in one, and that was closed: so he pays his lunches by
+ * the month.
+ */
+function paidByMonth(context: Context, personId: string): Cents {
   const joined = orders(context).list({
     match: { situacao: "USADO EM MESCLAGEM", "pessoa.id": personId },
     conditions: [{ fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -2 * MONTH_DAYS)) }],
   });
-  return [...Map.groupBy(joined, ({ mesclagemId = "" }) => mesclagemId)].some(
-    ([id, parts]) =>
-      new Set(parts.map(({ createdAt }) => dayOf(createdAt!))).size > 1 &&
-      orders(context).find(id)?.situacao === "FECHADO",
-  );
+  const bills = [...Map.groupBy(joined, ({ mesclagemId = "" }) => mesclagemId)].map(([id, parts]) => {
+    const isOfDays = new Set(parts.map(({ createdAt }) => dayOf(createdAt!))).size > 1;
+    const bill = isOfDays ? orders(context).find(id) : undefined;
+    return bill?.situacao === "FECHADO" ? toCents(bill.valorTotal) : 0;
+  });
+  return Math.max(0, ...bills);
 }
 
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
@@ -172,7 +176,7 @@ export function tellOpenSales(context: Context): void {
   ];
   const told: Required<Told>["told"] = {};
   const news = new Set<string>();
-  const monthly = new Map<string, boolean>();
+  const monthly = new Map<string, Cents>();
   const lastMonth = startOf(addDays(today(), -MONTH_DAYS));
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
@@ -180,10 +184,10 @@ export function tellOpenSales(context: Context): void {
     const isRipe = (moment: string) => dueFrom(context, order, moment) < until;
     if (missing <= 0 || !entryMoments(order).some(isRipe) || !isGone(context, order)) continue;
     const { id: personId = "" } = order.pessoa ?? {};
-    if (!monthly.has(personId)) monthly.set(personId, Boolean(personId) && paysByMonth(context, personId));
-    const ripe = entryMoments(order).filter(
-      (moment) => isRipe(moment) && (!monthly.get(personId) || moment < lastMonth),
-    );
+    if (!monthly.has(personId)) monthly.set(personId, personId ? paidByMonth(context, personId) : 0);
+    // What is dearer than a month of them is no lunch.
+    const isMonthly = missing <= monthly.get(personId)!;
+    const ripe = entryMoments(order).filter((moment) => isRipe(moment) && (!isMonthly || moment < lastMonth));
     if (!ripe.length) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = { newest, missing };
