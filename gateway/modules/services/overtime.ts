@@ -7,6 +7,8 @@ import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 
 /** Minutes of a regular day; overtime is paid with 50 % extra. */
 const DAY_MINUTES = 8 * 60;
+/** No report accepts a longer one. */
+const LONGEST_SHIFT = 86_400_000;
 
 /** Minutes between 22:00 and 05:00. */
 function nightMinutes(from: Date, to: Date): number {
@@ -28,8 +30,9 @@ export function suggestHours(equipe: readonly RdoEquipeJson[]): HorasSugeridasJs
   const suggested = new Map<RdoEquipeJson, HorasSugeridasJson>();
   for (const row of equipe.toSorted((a, b) => +new Date(a.entrada ?? 0) - +new Date(b.entrada ?? 0))) {
     const worked = minutosTrabalhados(row);
-    if (!worked) continue;
     const [from, to] = [new Date(row.entrada!), new Date(row.saida!)];
+    // A mistyped year would have thousands of nights.
+    if (!worked || +to - +from > LONGEST_SHIFT) continue;
     const day = formatDatetime(from, "YYYY-MM-DD");
     const person = `${day} ${row.pessoaId || mesmoNome(row.pessoaNome)}`;
     const before = soFar.get(person) ?? 0;
