@@ -129,6 +129,8 @@ describe("import", () => {
       "Linha 3: Falta preencher Nome: nenhum produto tem este código.",
     ]);
     expect(find("Pão de queijo mineiro")).toMatchObject({ quantidadeEstoqueTotal: 6.5, valorUnitario: 13 });
+    await run({ overwriteIfExists: true }, "Cód.;Preço;Novo preço\n10;12;13");
+    expect(find("Pão de queijo mineiro").valorUnitario).toBe(13);
     // Beside what the shop should have; a line that nobody counted changes nothing.
     for (const [counted, expected] of [
       ["4", 4],

@@ -197,7 +197,7 @@ export const personColumns = columns.map((column) =>
 export const mobileColumn: TableColumn<PersonJson> = {
   key: "mobile",
   caption: "Celular",
-  aliases: ["WhatsApp", "Zap", "Telefone celular"],
+  aliases: ["WhatsApp", "Zap", "Telefone celular", "Celular/WhatsApp", "Celular/Zap"],
   isOwn: true,
   read: () => undefined,
   write: putPhones(true),

@@ -120,6 +120,8 @@ const shelves: ProductColumn = {
   },
 };
 
+/** Beside the old price stands the one that counts. */
+const newPrice = ["Novo preço", "Novo preço de venda"];
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
 export const productColumns: ProductColumn[] = [
@@ -171,15 +173,19 @@ export const productColumns: ProductColumn[] = [
     })[0]!,
     isOwn: true,
   },
-  number("valorUnitario", "74,90", [
-    "Preço à vista",
-    "Preço",
-    "Preço de venda",
-    "Valor",
-    "Valor de venda",
-    "Valor unitário",
-    "Preço unitário",
-  ]),
+  {
+    ...number("valorUnitario", "74,90", [
+      "Preço à vista",
+      "Preço",
+      "Preço de venda",
+      "Valor",
+      "Valor de venda",
+      "Valor unitário",
+      "Preço unitário",
+      ...newPrice,
+    ]),
+    rather: newPrice,
+  },
   number("precoVendaAprazo", "", ["Preço a prazo"]),
   number("precoVendaAtacado", "", ["Preço de atacado"]),
   number("precoCusto", "52,00", ["Preço de custo", "Custo", "Valor de custo", "Preço de compra", "Valor de compra"]),
