@@ -129,10 +129,14 @@ function matches(entry: DescontoItemJson, piece: Piece): boolean {
   return Boolean(entry.categoriaId) && piece.categoryIds.includes(entry.categoriaId!);
 }
 
+const isForTable = ({ tabelasPreco = [] }: DescontoJson, { table }: Piece): boolean =>
+  !table || !tabelasPreco.length || tabelasPreco.includes(table);
+
 /** Whether the rule has terms for the item, at whatever time. */
-export function concerns({ itens = [], todosOsItens }: DescontoJson, piece: Piece): boolean {
+export function concerns(rule: DescontoJson, piece: Piece): boolean {
+  const { itens = [], todosOsItens } = rule;
   const named = itens.filter((entry) => matches(entry, piece));
-  return !named.some(({ excecao }) => excecao) && Boolean(todosOsItens || named.length);
+  return isForTable(rule, piece) && !named.some(({ excecao }) => excecao) && Boolean(todosOsItens || named.length);
 }
 
 interface Reduced {
@@ -143,7 +147,7 @@ interface Reduced {
 
 /** The lines that a rule reduces. Entries for an item win over those for its category, and those for larger quantities over smaller ones. */
 function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] {
-  const { itens = [], todosOsItens, cumulativo, tabelasPreco = [] } = rule;
+  const { itens = [], todosOsItens, cumulativo } = rule;
   const exceptions = itens.filter(({ excecao }) => excecao);
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
   const isTimely = timesOf(rule);
@@ -151,7 +155,7 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
     (piece) =>
       piece.gross > 0 &&
       (cumulativo || !piece.own) &&
-      (!piece.table || !tabelasPreco.length || tabelasPreco.includes(piece.table)) &&
+      isForTable(rule, piece) &&
       (!piece.at || isTimely(piece.at)) &&
       !exceptions.some((entry) => matches(entry, piece)),
   );

@@ -126,8 +126,9 @@ export function costsOtherwise(context: Context, order: PedidoJson, line: Pedido
     : [];
   const now = new Date();
   const changed = rules.filter((rule) => isInTime(rule, entered!) !== isInTime(rule, now));
-  const [piece] = changed.length ? piecesOf(context, { ...order, produtos: [line], servicos: [] }, changed, now) : [];
-  return piece !== undefined && changed.some((rule) => concerns(rule, piece));
+  if (!changed.length) return false;
+  const { pieces } = saleOf(context, { ...order, produtos: [line], servicos: [] }, changed, now);
+  return pieces.some((piece) => changed.some((rule) => concerns(rule, piece)));
 }
 
 function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], now: Date): Piece[] {
