@@ -65,6 +65,22 @@ it.each([
   };
   const before = await found();
   ana.records(PedidoSchema).create({ tipo, situacao: "FECHADO", valorTotalServico: 60 });
-  expect(catalogs.get(module)!.presets!.some(({ name }) => name === "Sem nota em 30 dias")).toBe(true);
+  expect(catalogs.get(module)!.presets!.some(({ name }) => name === "Sem nota em 3 meses")).toBe(true);
   expect(await found()).toBe(before + 1);
+});
+
+it("what was sold on the first day of last month stands there when that month is billed", async () => {
+  const ana = companies.as("petshop.admin");
+  const sale = {
+    tipo: "ped",
+    situacao: "FECHADO",
+    dataHoraFechamento: "2027-02-01T12:00:00.000Z",
+    valorTotalServico: 80,
+  };
+  ana.records(PedidoSchema).create(sale, "batch");
+  const { conditions } = catalogs.get("pedido")!.presets!.find(({ id }) => id === "withoutNote")!;
+  const { pedidoList } = await companies.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", {
+    filter: { conditions },
+  });
+  expect(pedidoList.map(({ id }) => id)).toEqual(["batch"]);
 });

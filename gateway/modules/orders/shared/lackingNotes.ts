@@ -58,10 +58,10 @@ export const closedIn = (period: string): FilterFieldJson[] => [
 
 export const withoutNote: CatalogPreset = {
   id: "withoutNote",
-  // What was sold on the last evening of a month still needs its note on the next day.
-  name: "Sem nota em 30 dias",
+  // What is billed once a month, such as to an insurer, gets its note in the next one: also what was sold on the first day.
+  name: "Sem nota em 3 meses",
   conditions: [
-    ...closedIn("last30days"),
+    ...closedIn("last3months"),
     { fieldName: LACKS_NOTE, fieldType: "BOOLEAN", operator: "EQUALS", value: "true" },
   ],
   isOffered: (context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.dfe?.certificado?.validade),
