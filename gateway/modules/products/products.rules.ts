@@ -9,6 +9,7 @@ import { besideColleagues } from "../../core/colleagues.ts";
 import { companiesLosing } from "../../core/access/orgGroups.ts";
 import { Context } from "../../core/context.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
+import { isNamedBy } from "../../../src/core/format/text.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -149,13 +150,16 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
 
 const MOST_RANKED = 500;
 
-/** Sorts matches by relevance: "mel" finds honey before "café vermelho", which comes first by name. */
+/**
+ * Sorts matches by relevance: "mel" finds honey before "café vermelho", which comes first by name, and "azeite 500" no small bottle
+ * whose barcode has a 500 in it.
+ */
 function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { main = "", limit = 50 } = request.filter ?? {};
   const typed = fold(main.trim());
   const rank = ({ nome = "" }: ProdutoJson) => {
     const name = fold(nome);
-    return name.startsWith(typed) ? 0 : ` ${name}`.includes(` ${typed}`) ? 1 : 2;
+    return name.startsWith(typed) ? 0 : ` ${name}`.includes(` ${typed}`) ? 1 : isNamedBy(nome, typed) ? 2 : 3;
   };
   const found = listProducts(context, { ...request, filter: { ...request.filter, limit: MOST_RANKED } });
   return found.toSorted((a, b) => rank(a) - rank(b)).slice(0, Number(limit));

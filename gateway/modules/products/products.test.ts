@@ -412,6 +412,12 @@ it("a list shows what is on sale, and every product that is named", async () => 
     59: "Bala de doce",
     60: "Agridoce",
   });
+  await create({ nome: "Geleia de amora 250 g", codigoBarra: "7896500804889" });
+  await create({ nome: "Geleia de amora 500 g" });
+  expect(await list({ filter: { main: "geleia 500", limit: 9 }, bestFirst: true })).toEqual([
+    "Geleia de amora 500 g",
+    "Geleia de amora 250 g",
+  ]);
 });
 
 it("out of stock is what can have stock: no kit, but what is made by a recipe", async () => {

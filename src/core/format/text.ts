@@ -138,6 +138,14 @@ export const fold = (text = ""): string => text.normalize("NFD").replace(/\p{M}/
 /** Words for comparisons: folded, and with single blanks between them. */
 export const foldWords = (text = ""): string => fold(text).replace(/\s+/g, " ").trim();
 
+/** Whether all typed words stand in the name: "azeite 500" is in "Azeite extravirgem 500 ml", whatever codes other products have. */
+export function isNamedBy(name: string, typed: string): boolean {
+  const folded = fold(name);
+  return foldWords(typed)
+    .split(" ")
+    .every((word) => folded.includes(word));
+}
+
 /** A number plate as it is compared, in upper-case letters and digits: "abc-1d23" is "ABC1D23". */
 export const plateOf = (typed: unknown): string =>
   String(typed ?? "")

@@ -1,8 +1,10 @@
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
+import { isNamedBy } from "@/core/format/text";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 import { idOf } from "@/core/services/records";
 import { findScreen } from "@/core/screens";
+import { textOf } from "./rows";
 
 const LIMIT = 30;
 const TYPING_MS = 250;
@@ -10,6 +12,8 @@ const TYPING_MS = 250;
 interface Searched {
   /** Name of the register's screen. */
   component?: string;
+  /** What the field shows of a record. */
+  fieldName?: string;
   filters?: AnyRecord;
   /** Filters until something is typed; after that, matching records come first. */
   firstFilters?: AnyRecord;
@@ -44,8 +48,15 @@ export function useLookupSearch(searched: Searched) {
     service.value = finder;
     onlyInWindow.value = !finder;
     if (!finder) return [];
-    const { filters, firstFilters } = searched;
-    const find = (more?: AnyRecord) => finder.find({ main: text, limit: LIMIT, ...filters, ...more });
+    const { fieldName, filters, firstFilters } = searched;
+    const find = async (more?: AnyRecord) => {
+      const matching: AnyRecord[] = await finder.find({ main: text, limit: LIMIT, ...filters, ...more });
+      // Others have some of the words in a code or an address.
+      const { named = [], others = [] } = Object.groupBy(matching, (record) =>
+        isNamedBy(textOf(record, fieldName), text) ? "named" : "others",
+      );
+      return [...named, ...others];
+    };
     inactive.value = undefined;
     if (!text) return find(firstFilters);
     const [first, all] = await Promise.all([firstFilters ? find(firstFilters) : [], find()]);
