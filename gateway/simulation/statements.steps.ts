@@ -276,7 +276,8 @@ export const readWeek = step<{ all: News[]; isFriends: boolean }>({
     });
     await town.call("Ana", "POST", "/conciliacao/conciliar", { itens });
     for (const line of await open()) {
-      const news = newsOf(line);
+      // Of two equal payments to one supplier, either line may have found the one that was entered.
+      const news = newsOf(line) ?? told.find((one) => one.cents === cents(line.valor))?.news;
       if (news) await answer(town, line, news);
     }
     for (const { news, cents: amount } of told) {

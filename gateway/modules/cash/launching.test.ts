@@ -5,6 +5,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayText, startOf } from "../../../src/core/money/days.ts";
@@ -1417,4 +1418,29 @@ it("a sale of a Friday that was typed as cash comes on Monday with the card sale
   till.books(monday + 3, 37.7, { source: "ACERTO", tipoPagamento: "CARTAO DEBITO", descricao: "Contado no caixa" });
   await bank.says([monday, 233.72, "ZARATANA CARD DEBITO"]);
   expect(await launched(bank, 233.72)).toMatch(/37,70 já estão em .*196,54 em aberto.* 0,52 ficam como taxa/);
+});
+
+it("card sales that come to a payout to the cent are paid by it, and not a later one less a fee", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO" };
+  const [first, second, later] = [1660.06, 436.06, 4.85].map((valor, place) =>
+    owe("rec", "Quartzo Card", valor, { ...sold, vencimento: startOf(ago(52 - (place >> 1))) }),
+  );
+  await bank.says([51, 2096.12, "QUARTZO CARD"]);
+  expect(await launched(bank, 2096.12, "SIM")).toBe("done");
+  expect([first, second, later].map((id) => isPaid(id!))).toEqual([true, true, false]);
+});
+
+it("a payout pays what its line names: no other company's sales, no other kind of card, and none that was sold later", async () => {
+  const bank = makeBank();
+  const due = (days: number) => ({ vencimento: startOf(ago(days)) });
+  const batch = { key: "1", descricao: "Venda", valor: 945, ...due(60), tipoPagamento: "CARTEIRA DIGITAL" };
+  const [{ id: insurer = "" }] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { ...batch, pessoaNome: "Convênio Dental Zircônia" },
+  ]) as [ContasJson];
+  const card = owe("rec", "Topázio Card", 219.51, { ...due(60), tipoPagamento: "CARTAO DEBITO" });
+  await bank.says([60, 1035, "TED RECEBIDA DENTAL ZIRCONIA OPERADORA"], [63, 268.33, "TOPAZIO CARD VENDAS CREDITO"]);
+  expect(await launched(bank, 268.33)).toBe("done");
+  expect(await launched(bank, 1035)).toMatch(/945,00 em aberto em 1 conta. Os outros R\$.90,00/);
+  expect([await launched(bank, 1035, "SIM"), isPaid(insurer), isPaid(card)]).toEqual(["done", true, false]);
 });

@@ -210,6 +210,8 @@ function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): Same
   const rest =
     left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} são lançados como você descreveu.` : ".";
   return {
+    // What nobody knows of is rather a relative's, if that comes to the whole.
+    ...(left > 0 && { doubt: 21 }),
     question: known + paying + rest,
     about: [booked.id, ...invoices.map(idOf)],
     agree: (said) => matchWithRest(context, line, [booked], invoices, said),

@@ -38,7 +38,7 @@ export function* counterparts(
 /**
  * Whether a till's count has only corrected the books with it: no money came or went. More Pix than was entered did come, until somebody enters it.
  */
-const isCorrection = (
+export const isCorrection = (
   context: Context,
   { source, sourceId, tipoPagamento, caixa, valor, sourceKey }: MovimentoCaixaJson,
 ) =>

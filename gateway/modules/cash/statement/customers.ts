@@ -29,7 +29,7 @@ import {
 import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { knownPeople, namesSomebody } from "./people.ts";
+import { knownIn, knownPeople, namesSomebody } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
@@ -99,7 +99,10 @@ function debtorsFor(asked: Asked): Debtor[] {
   const family = relatives.length ? accountsWith(context, line, { names: relatives }) : [];
   // Parents pay for their children at once.
   const together = relatives.length
-    ? [...enteredFor(asked, relatives), ...[...family, asked.invoices].flat().toSorted(byDue)]
+    ? [
+        ...enteredFor(asked, [...relatives, ...knownIn(context, [sender])[0]!]),
+        ...[...family, asked.invoices].flat().toSorted(byDue),
+      ]
     : [];
   const usual = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
   const isPaying = paysHimself(asked);

@@ -8,6 +8,7 @@ import { daySpan } from "../../../core/zone.ts";
 import { during } from "../shared/balances.ts";
 import { FEE } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
+import { isCorrection } from "./counterparts.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople } from "./people.ts";
 import { fullyNamedIn } from "./names.ts";
@@ -75,7 +76,7 @@ function movementsAround(
   const near = context
     .records(MovimentoCaixaSchema)
     .list({ match: { caixa: caixaId }, conditions: around(days, GROUP_DAYS + 1) });
-  return { near, unmatched: withoutLines(context, near) };
+  return { near, unmatched: withoutLines(context, near).filter((one) => !isCorrection(context, one)) };
 }
 
 /** What some lines may stand for together with others, or several movements together. `used` are proposed already. */

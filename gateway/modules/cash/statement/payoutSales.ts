@@ -12,7 +12,7 @@ import { fold } from "../../../core/filter.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
 import { openInvoices, owedIn, type Invoice } from "./invoices.ts";
-import { CARDS, isNamedIn, namesOperator, SENT, VOUCHERS } from "./names.ts";
+import { CARDS, fullyNamedIn, isNamedIn, namesOperator, SENT, VOUCHERS } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
 export const wordsOf = ({ descricao = "" }: ExtratoLancamentoJson): string => fold(descricao);
@@ -61,7 +61,8 @@ function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {
   const [, line] = asked;
   const text = wordsOf(line);
   const owed = openByCards(...asked);
-  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
+  const [told] = fullyNamedIn([line.descricao ?? ""], namesIn(owed));
+  const named = owed.filter(({ name = "" }) => isNamedIn(line.descricao, name) || told!.includes(name));
   // Vouchers have companies of their own, and debit cards days of their own.
   if (!named.length && VOUCHERS.test(text)) return owed.filter(isVoucher);
   const others = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;

@@ -154,7 +154,9 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const payout = { ...own, ...beside, kept: owedIn(own.sales) - owedIn(bills) - backIn(refunds) - money.come };
   const fee = doubtOfFee(money, payout);
   if (fee === undefined) return [];
-  return [{ ...payout, doubt: fee + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN }];
+  // No fee is just the amount of a sale: that has not come yet.
+  const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
+  return [{ ...payout, doubt: fee + missing + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN }];
 }
 
 const likeliest = (all: readonly Payout[]): Payout | undefined =>
@@ -394,7 +396,11 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
 /** What card companies owe, if the line is of one that pays a part of it, or more. */
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
   kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
-    ? owedByNow(context, line)
+    ? owedByNow(context, line).filter(
+        ({ title, due }) =>
+          [title!.createdAt!, due!].some((moment) => dayOf(moment) <= dayOf(line.data!)) &&
+          [undefined, title!.tipoPagamento].includes(kindIn(line)),
+      )
     : [];
 
 /** The invoices without what was kept of their payout. */
