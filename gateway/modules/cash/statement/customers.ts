@@ -111,7 +111,7 @@ function debtorsFor(asked: Asked): Debtor[] {
   const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
     all.map((account) => ({ account, doubt, by }));
   const found = [
-    ...weigh(accounts, isKnown || asked.pessoaId ? 0 : FIRST_NAME, "own"),
+    ...(isKnown || asked.pessoaId ? weigh(accounts, 0, "own") : weigh(accounts, FIRST_NAME, "firstName")),
     ...weigh(usual ? accountsWith(context, line, { ids: [usual] }) : [], USUAL, "own"),
     ...weigh(together.length ? [together] : [], FAMILY, "family"),
     ...weigh(family, FAMILY, "others"),
@@ -235,6 +235,8 @@ const aPart =
     );
   };
 
+const aHalf = aPart(({ paid }, owed) => isHalf(paid, owed));
+
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
   const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
@@ -245,25 +247,34 @@ const nearly: Way = (asked, account) => {
 const isInAll = ({ sender, inAll, paid }: Asked, owed: Cents): boolean =>
   owed === inAll && inAll !== paid && !namesNobody(sender);
 
+type Ways = readonly (readonly [doubt: number, way: Way])[];
+
+const usualWays: Ways = [
+  [0, exactly],
+  [3, nearly],
+  [10, (asked, account) => (isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined)],
+  [12, aHalf],
+];
+
 /** How an amount comes about from what somebody owes, and how much more doubtful each way is. */
 const ways = {
-  own: [
-    [0, exactly],
-    [3, nearly],
-    [10, (asked, account) => (isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined)],
-    [25, about],
+  own: [...usualWays, [25, about]],
+  /** Whoever shares a first name with a customer sends odd amounts, too. */
+  firstName: [
+    ...usualWays,
+    [25, (asked, account) => (asked.paid % 1_00 || asked.paid > owedIn(account) ? undefined : about(asked, account))],
   ],
   others: [
     [-2, aPart(isInAll)],
     [0, exactly],
     [1, (asked, account) => paysSum(asked, account.map(withoutFine))],
     [3, (asked, account) => nearly(asked, account.slice(0, 1))],
-    [10, aPart(({ paid }, owed) => isHalf(paid, owed))],
+    [10, aHalf],
     [18, aPart(({ paid }, owed) => isPart(paid, owed))],
   ],
   /** Of several people at once, only whole debts are paid. */
   family: [[0, exactly]],
-} satisfies Record<string, [doubt: number, way: Way][]>;
+} satisfies Record<string, Ways>;
 
 /** With so much doubt, nobody is asked. */
 const MOST_DOUBT = 50;

@@ -92,7 +92,7 @@ export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: 
     .toSorted((one, other) => one.doubt - other.doubt);
   const found: typeof weighed = [];
   for (const same of weighed) {
-    if (found.length >= MOST || (found.length && same.doubt >= HARDLY)) break;
+    if (found.length >= MOST || (found.some(({ doubt }) => doubt < HARDLY) && same.doubt >= HARDLY)) break;
     // Two payments that read alike are one possibility: either of them will do.
     const question = same.question.replaceAll(/\s*\n\s*/g, " ");
     const isTold = (one: (typeof weighed)[number]) =>
