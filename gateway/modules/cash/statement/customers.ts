@@ -76,13 +76,14 @@ const enteredFor = ({ context, line }: Asked, names: readonly string[]): Invoice
     return { booked, label: descricao, person, name, due, owed: toCents(valor) };
   });
 
-/** How much the days speak against them: a stranger pays what was sold lately, and of equal debts that which is due. */
-function strayed({ line, paid }: Asked, account: Account): number {
-  const late = Math.max(0, daysFrom(line, account) - NEAR.title) / 3;
-  const apart = account.flatMap(({ owed, due }) =>
-    due && owed === paid ? Math.abs(dayNumber(due) - dayNumber(line.data)) : [],
-  );
-  return late + Math.min(NEAR.title, ...apart) / NEAR.title;
+/** So much may the days speak against one of equal debts. */
+const MOST_APART = 1;
+
+/** Of equal debts, people pay those that are due: sooner those of some months together than one of the coming months. */
+function apart({ line }: Asked, paying: Account): number {
+  const days = paying.map(({ due, sale }) => dayNumber(due || sale?.createdAt) - dayNumber(line.data));
+  const all = days.reduce((sum, ahead) => sum + (ahead > 0 ? ahead : -ahead / 3), 0);
+  return Math.min(MOST_APART, all / (days.length || 1) / NEAR.title);
 }
 
 /** Somebody whose debts the money may pay, and how doubtful that is, whatever its amount. */
@@ -117,7 +118,7 @@ function debtorsFor(asked: Asked): Debtor[] {
     ...weigh(family, FAMILY, "others"),
     ...asked.around
       .filter((account) => !isPaying(account))
-      .flatMap((account) => weigh([account], rest + strayed(asked, account), "others")),
+      .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),
   ];
   const likeliest = new Map(found.toReversed().map((one) => [one.by === "family" ? "" : whoseIs(one.account), one]));
   return found.filter((one) => [...likeliest.values()].includes(one));
@@ -283,7 +284,9 @@ const MOST_DOUBT = 50;
 function explained(asked: Asked, { account, doubt, by }: Debtor): SameMoney[] {
   for (const [more, way] of ways[by]) {
     const same = doubt + more <= MOST_DOUBT ? way(asked, account) : undefined;
-    if (same) return [{ ...same, doubt: doubt + more }];
+    if (!same) continue;
+    const paying = account.filter((one) => same.about.includes(idOf(one)));
+    return [{ ...same, doubt: doubt + more + (by === "others" ? apart(asked, paying) : 0) }];
   }
   return [];
 }

@@ -156,7 +156,9 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   if (fee === undefined) return [];
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
-  return [{ ...payout, doubt: fee + missing + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN }];
+  return [
+    { ...payout, doubt: fee + missing + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN },
+  ];
 }
 
 const likeliest = (all: readonly Payout[]): Payout | undefined =>
