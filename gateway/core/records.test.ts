@@ -64,12 +64,15 @@ describe("numbers", () => {
     expect(make()).toBe(6);
     campaigns.create({ name: "À mão", number: 20 });
     expect(make()).toBe(21);
+    // A mistyped one leaves no room for others.
+    campaigns.create({ name: "Do arquivo", number: 2_147_483_647 });
+    expect(make()).toBe(22);
   });
 
   it("are given once, whether or not the record stays", () => {
     const [one, two] = store.transaction(() => [campaigns.nextNumber("number"), campaigns.nextNumber("number")]);
-    expect([one, two]).toEqual([22, 23]);
-    expect(make()).toBe(24);
+    expect([one, two]).toEqual([23, 24]);
+    expect(make()).toBe(25);
     expect(() => campaigns.nextNumber("number")).toThrow("within a transaction");
   });
 });

@@ -2,7 +2,7 @@
  * Stores records as JSON in one SQLite file, with a table and indexes for each kind. Recently read records are cached; every
  * change is written to the file first.
  */
-import type { DescMessage } from "@bufbuild/protobuf";
+import { ScalarType, type DescMessage } from "@bufbuild/protobuf";
 import { once } from "node:events";
 import { existsSync, mkdirSync, statfsSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -31,6 +31,9 @@ export interface Author {
   id: string;
   name: string;
 }
+
+/** Files and calls name numbers, too. After a higher one there would soon be none left. */
+const LEAVES_ROOM = 1_000_000_000;
 
 /** From so many versions on, what the same user changes within seconds is one of them: everybody waits for who reads them. */
 const MANY_VERSIONS = 200;
@@ -665,7 +668,14 @@ export class Store {
   }
 
   private highest(desc: DescMessage, org: string, fieldName: string, query: StoredQuery): number {
-    const compiled = compile(desc, org, { ...query, orderBy: [{ fieldName, direction: "DESC" }], limit: 1 });
+    const isShort = findPath(desc, { fieldName }).field.scalar === ScalarType.INT32;
+    const conditions = isShort ? [{ fieldName, operator: "LT" as const, value: String(LEAVES_ROOM) }] : [];
+    const compiled = compile(desc, org, {
+      ...query,
+      conditions,
+      orderBy: [{ fieldName, direction: "DESC" }],
+      limit: 1,
+    });
     if (!this.has(desc.typeName)) return 0;
     const [found] = this.answer("row", compiled, `${compiled.order} LIMIT 1`);
     if (!found) return 0;
