@@ -691,7 +691,7 @@ it("dear goods that somebody writes into the notes of a paid sale stand in the w
   for (const [nome, valorUnitario] of Object.entries({ "Prensa francesa de vidro 1 l": 300, "Prensa pequena": 40 }))
     boss.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario, situacao: "ATIVO" });
   const priceIn = (text: string) => priceToHandOver(boss, text);
-  expect(["+ 1 UN prensa de vidro", "levar prensa", "Prensa boa, obrigada"].map(priceIn)).toEqual([300, 40, 0]);
+  expect(["+ pren. de vidro", "prensa vai junto", "Prensa boa, obrigada"].map(priceIn)).toEqual([300, 40, 0]);
 });
 
 it("a sentence in a document that leads its customer's money elsewhere stands in the word of the week", async () => {
@@ -701,9 +701,8 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
     .create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "12.345.678/0001-95" } } });
   const chavePix = "3b1f8a2e-77c0-4d1e-9a55-0c2f6de81b47";
   boss.records(PaymentMethodSchema).create({ nome: "Pix 31988881234", integration: { gatewayPix: { chavePix } } });
-  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
-    pedido: { produtos: [{ produtoId: "grinder", quantidade: 1 }] },
-  });
+  const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { produtos } });
   for (const change of [
     { obs: "Pix: 12345678000195" },
     { obs: `Entrada por Pix em 10/03/2027. Chave: ${chavePix} ou +55 (31) 98888-1234` },
@@ -723,7 +722,14 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   const report = { pedidoId, dataExecucao: new Date().toISOString(), impedimentos: "Novo Pix: 31922220000" };
   const { rdo } = await post<{ rdo: RdoJson }>(boris, "/rdo", { rdo: report });
   await post(boris, `/rdo/${rdo.id}/finaliza`, {});
-  expect(toldOf("Boris")).toEqual(["Boris: R$ 5.067,00 em documentos que dizem onde pagar hoje"]);
+  // What a file brings is not of the past while it is open.
+  const [os, delivery] = [{ modelo: "Italiana" }, { statusHistory: [{ status: "x" }] }];
+  const file = { numero: 900, situacao: "PENDENTE", os, delivery, obs: "Novo Pix: 31933330000", produtos };
+  await post(boris, "/pedidos/importa", { tipo: "ped", importPedido: true, data: JSON.stringify([file]) });
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 5.756,00 em documentos que dizem onde pagar hoje"]);
+  // Nor does it bring what no page may write.
+  const brought = boss.records(PedidoSchema).first({ match: { numero: 900 } })!;
+  expect([brought.os, brought.delivery?.statusHistory]).toEqual([undefined, undefined]);
   // What he has written reads like no line of the system about somebody else.
   const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
   expect(told!.data!.words).toEqual([
@@ -731,6 +737,7 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
     '"Pix na entrega, ligar para …"',
     `"${obs}"`,
     '"Novo Pix: 31922220000"',
+    '"Novo Pix: 31933330000"',
   ]);
 });
 

@@ -425,8 +425,11 @@ function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJs
   };
 }
 
-/** Members of the document itself that a file sets, for new and existing documents. */
-function headerOf(context: Context, file: PedidoJson, options: ImportOptions): PedidoJson {
+/** Members of the document itself that a file sets, for new and existing documents: of an open one no more than a page may write. */
+function headerOf(context: Context, file: PedidoJson, options: ImportOptions, known?: PedidoJson): PedidoJson {
+  const isOpen = known || (file.situacao ?? "PENDENTE") === "PENDENTE";
+  const statusHistory = isOpen ? known?.delivery?.statusHistory : file.delivery?.statusHistory;
+  const hasMachine = !isOpen || ["os", "orc"].includes(options.tipo);
   return {
     pessoa: customerFor(context, file.pessoa, options),
     vendedor: sellerFor(context, file.vendedor, options),
@@ -438,8 +441,8 @@ function headerOf(context: Context, file: PedidoJson, options: ImportOptions): P
     descontoValor: file.descontoValor,
     acrescimoValor: file.acrescimoValor,
     valorFrete: file.valorFrete,
-    ...(file.os && { os: { ...file.os, garantidorSenha: "" } }),
-    ...(file.delivery && { delivery: file.delivery }),
+    ...(file.os && hasMachine && { os: { ...file.os, garantidorSenha: "" } }),
+    ...(file.delivery && { delivery: { ...file.delivery, statusHistory } }),
   };
 }
 
@@ -582,7 +585,7 @@ export function importOrder(
   // What was sold and paid elsewhere passes neither till nor stock.
   if (options.importPedido && !known && (file.situacao === "FECHADO" || file.pagamentos?.some(isEffective)))
     context.demand("vendas.pedido.importa");
-  const header = headerOf(context, file, options);
+  const header = headerOf(context, file, options, known);
   if (!options.importPedido) {
     // Import only the customers and products of the documents, not the documents.
     withLines(context, { id: newId(), tipo, ...header }, file, options);

@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { isRepair } from "./openSales.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { enteredAt } from "./shared/orders.ts";
+import { isPast } from "./shared/stock.ts";
 import { tellInWeek } from "./shared/takenBack.ts";
 
 /** Who is nobody of the register pays before he goes, and guests when their evening ends. */
@@ -40,7 +41,7 @@ function takenAt(context: Context, order: PedidoJson, { id, postoAbastecimentoId
 joinSales("lateCash", {
   changed: (context, order) => {
     const { user } = context.caller;
-    if (!user || order.situacao !== "FECHADO" || order.importado) return;
+    if (!user || order.situacao !== "FECHADO" || isPast(order)) return;
     // Within a day its drawer tells.
     const since = [new Date(Date.now() - LATE).toISOString(), startOf(today())].toSorted()[0]!;
     const cash = (order.pagamentos ?? []).filter(

@@ -12,9 +12,11 @@ const members = [
   "delivery",
   "produtos",
   "servicos",
+  "vendedor",
 ] as const;
 
 joinSales("payees", {
+  // A file's new document was not there before, though it is stored as if its header had been.
   stored: (context, order, before) =>
-    tellWhereToPay(context, order, pick(order, members), before && pick(before, members)),
+    tellWhereToPay(context, order, pick(order, members), before?.revisao ? pick(before, members) : undefined),
 });

@@ -8,6 +8,7 @@ import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { isPast } from "../orders/shared/stock.ts";
 import { tellInWeek } from "../orders/shared/takenBack.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
@@ -46,7 +47,7 @@ joinSales("freight", {
   of: ["ped"],
   changed: (context, order) => {
     const { user } = context.caller;
-    const isBrought = order.situacao === "FECHADO" && order.delivery?.address?.address && !order.importado;
+    const isBrought = order.situacao === "FECHADO" && order.delivery?.address?.address && !isPast(order);
     if (!user || !isBrought || isFromStore(order) || !order.pagamentos?.some(isCash)) return;
     const amount = missingFreight(context, order);
     if (amount <= 0 || !chargesFreight(context, user.id!)) return;

@@ -51,40 +51,40 @@ export function pricesNamedIn(
   };
 }
 
-/** What is said before goods that somebody is to get: "Entregar também 1 moedor elétrico". */
-const GIVES = /^(\d{1,2}|uma?|un|tambem|mais|entreg\w*|lev(ar?|e)|mand(ar?|e)|envi\w*|inclu\w*|separ\w*)$/;
-/** So many words after it may be the name. */
+/** What is said beside goods that somebody is to get: "Entregar também 1 moedor elétrico", "+ moedor", "moedor vai junto". */
+const GIVES =
+  /^(\d{1,2}x?|uma?|un|tambem|mais|junt\w*|brinde|entreg\w*|lev(ar?|e)|mand(ar?|e)|envi\w*|inclu\w*|separ\w*)$/;
+/** So many words around it may be the name, also cut short. */
 const WINDOW = 6;
 const SHORTEST_WORD = 4;
 const MOST_WANTED = 100;
+
+const wordsOf = (text = ""): string[] => fold(text.replaceAll("+", " mais ")).match(/[a-z\d]+/g) ?? [];
 
 /**
  * What the dearest goods cost that a text says to hand over, as people call them: by the first word of their name, and some of the
  * others. If several are called so, the cheapest is meant.
  */
 export function priceToHandOver(context: Context, text: string): number {
-  const words = fold(text).match(/[a-z\d]+/g) ?? [];
-  const wanted = new Map<string, Set<string>>();
+  const words = wordsOf(text);
+  const near = new Set<number>();
   words.forEach((word, place) => {
-    if (!GIVES.test(word)) return;
-    for (let at = place + 1; at <= place + WINDOW && at < words.length; at++)
-      if (words[at]!.length >= SHORTEST_WORD && !GIVES.test(words[at]!))
-        wanted.set(words[at]!, new Set([...(wanted.get(words[at]!) ?? []), ...words.slice(at + 1, at + WINDOW)]));
+    if (GIVES.test(word)) for (let at = place - WINDOW; at <= place + WINDOW; at++) near.add(at);
   });
-  if (!wanted.size) return 0;
+  const said = [...new Set(words.filter((word, place) => near.has(place) && !GIVES.test(word)))];
+  const wanted = said.filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WANTED);
+  if (!wanted.length) return 0;
+  const orConditions = wanted.map((value) => ({ fieldName: "nome", operator: "CONTAINS" as const, value }));
   const found = new Map<string, { same: number; price: number }>();
-  const orConditions = [...wanted.keys()]
-    .slice(0, MOST_WANTED)
-    .map((value) => ({ fieldName: "nome", operator: "CONTAINS" as const, value }));
   for (const { nome, valorUnitario } of context
     .records(ProdutoSchema)
     .list({ match: { situacao: "ATIVO" }, orConditions })) {
-    const [first = "", ...others] = fold(nome ?? "").match(/[a-z\d]+/g) ?? [];
-    const beside = wanted.get(first);
-    if (!beside) continue;
-    const same = others.filter((other) => [...beside].some((word) => word.length > 1 && other.startsWith(word))).length;
-    const [known, price] = [found.get(first), Number(valorUnitario ?? 0)];
-    if (!known || same > known.same || (same === known.same && price < known.price)) found.set(first, { same, price });
+    const [first = "", ...others] = wordsOf(nome);
+    const name = wanted.find((word) => first.startsWith(word));
+    if (!name) continue;
+    const same = others.filter((other) => said.some((word) => word.length > 1 && other.startsWith(word))).length;
+    const [known, price] = [found.get(name), Number(valorUnitario ?? 0)];
+    if (!known || same > known.same || (same === known.same && price < known.price)) found.set(name, { same, price });
   }
   return Math.max(0, ...[...found.values()].map(({ price }) => price));
 }

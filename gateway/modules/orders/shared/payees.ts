@@ -10,6 +10,7 @@ import { namesContact } from "../../../../src/modules/messages/shared/variables.
 import type { Context } from "../../../core/context.ts";
 import { unpunctuated } from "../../../core/filter.ts";
 import { outstandingBalance } from "../../titles/shared/titles.ts";
+import { isPast } from "./stock.ts";
 import { tellInWeek } from "./takenBack.ts";
 
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
@@ -48,7 +49,8 @@ function ownContacts(context: Context, customerId = ""): (text: string) => boole
 
 /** Tells of what somebody has written for the customer of a document, in it or in what belongs to it. `before` is what stood there. */
 export function tellWhereToPay(context: Context, order: PedidoJson, written: unknown, before?: unknown): void {
-  if (!context.caller.user || order.importado || order.situacao === "CANCELADO") return;
+  // What a file brings of past sales, its customers have read.
+  if (!context.caller.user || (!before && isPast(order)) || order.situacao === "CANCELADO") return;
   const known = new Set(payingTexts(before));
   const fresh = payingTexts(written).filter((one) => !known.has(one));
   if (!fresh.length) return;

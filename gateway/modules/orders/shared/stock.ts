@@ -30,7 +30,7 @@ import { salesSettings } from "./settings.ts";
 const SALE = "VENDA";
 
 /** Whether the sale was finished in another program before it was imported. */
-const isPast = ({ importado, dataHoraFechamento = "", dataHoraRegistro = "" }: PedidoJson): boolean =>
+export const isPast = ({ importado, dataHoraFechamento = "", dataHoraRegistro = "" }: PedidoJson): boolean =>
   Boolean(importado && dataHoraFechamento) && dataHoraFechamento < dataHoraRegistro;
 
 const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
