@@ -7,6 +7,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { type ContasJson, ContasSchema } from "#schema/contas/contas_pb.js";
+import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -1545,10 +1546,29 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
   const ahead = new Date(Date.now() + 20 * 86_400_000).toISOString();
   const paidAhead = { situacao: "QUITADO", vencimento: ahead, ultimoPagamentoEm: vencimento };
   boss.records(ContasSchema).create({ ...owed, ...paidAhead });
+  // What the till's count has as another card isn't late, and as cash it never comes.
+  const dataHoraFinal = new Date(Date.now() + 3_600_000).toISOString();
+  for (const [valor, modalidade] of [
+    [85, "CARTAO CREDITO"],
+    [53, "DINHEIRO"],
+  ] as const) {
+    const card = { ...owed, vencimento, valor, valorAberto: valor, tipoPagamento: "CARTAO DEBITO", pessoaNome: "Visa" };
+    boss.records(ContasSchema).create({ ...card, descricao: `Pedido Nº ${valor}` });
+    const apuracoes = [
+      { modalidade, diferenca: valor },
+      { modalidade: "CARTAO DEBITO", diferenca: -valor },
+    ];
+    boss.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", apuracoes, dataHoraFinal });
+  }
   tellLateOperators(boss);
   tellLateOperators(boss);
   const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("não chegaram"));
-  expect(told).toMatchObject([{ body: expect.stringMatching(/^Vale, recebido por .*: 1 conta, R\$\s100,00$/) }]);
+  const lines = told.flatMap(({ body = "" }) => body.split("\n")).toSorted();
+  expect(lines).toEqual([
+    expect.stringMatching(/^Pedido Nº 53: .*53,00 a mais em Dinheiro/),
+    expect.stringMatching(/^Vale, recebido por .*: 1 conta, R\$\s100,00$/),
+    expect.stringMatching(/^Visa.*: 1 conta, R\$\s53,00$/),
+  ]);
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

@@ -6,12 +6,15 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { sum } from "../../../src/core/money/money.ts";
-import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
+import { modalityText } from "../../../src/modules/cash/shared/counting.ts";
+import { isCard, passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
+import { foundAs } from "../cash/shared/counted.ts";
+import { closings } from "../cash/shared/drawer.ts";
 import { titles } from "./shared/titles.ts";
 
 const event = defineEvent({
@@ -24,6 +27,15 @@ const event = defineEvent({
 
 const DAYS = 7;
 const TOLD = "gateway.LateOperators";
+
+/** As which kinds of money the tills' counts have found what was typed as paid by card. */
+function countedAs(context: Context, late: readonly ContasJson[]): (title: ContasJson) => string[] {
+  const first = late.map(({ createdAt = "" }) => createdAt).toSorted()[0];
+  const since = { fieldName: "dataHoraFinal", operator: "GTE", value: first } as const;
+  const counts = first ? closings(context).list({ conditions: [since] }) : [];
+  return ({ tipoPagamento: type, valorVendido, valor, createdAt: soldAt }) =>
+    foundAs(counts, { type, amount: toCents(valorVendido || valor), soldAt });
+}
 
 export function tellLateOperators(context: Context): void {
   const { store, orgId } = context;
@@ -45,19 +57,32 @@ export function tellLateOperators(context: Context): void {
   const [until] = [before(DAYS), startOf(addDays(known, 1))].toSorted() as [string, string];
   if (until <= last) return;
   store.put(TOLD, orgId, { id: "last", data: { until } });
-  const late = titles(context)
+  const open = titles(context)
     .list(ofOperators("PENDENTE", "vencimento", last))
     .filter((title) => title.vencimento! < until && isOperators(title));
+  const kindsOf = countedAs(context, open);
+  // A credit card that was typed as a debit card comes a month later.
+  const late = open.filter((title) => !kindsOf(title).some(isCard));
   if (!late.length) return;
   const keyOf = ({ pessoaNome, userName }: ContasJson) =>
     `${pessoaNome || "Operadora"}${userName ? `, recebido por ${userName}` : ""}`;
   const money = (list: readonly ContasJson[]) => formataDinheiro(sum(list.map(({ valorAberto }) => valorAberto)));
+  const otherwise = late.flatMap((title) => {
+    const [kind] = kindsOf(title);
+    const found = `${formataDinheiro(Number(title.valorVendido || title.valor))} a mais em ${modalityText(kind)}`;
+    return kind
+      ? `${title.descricao}: o fechamento do caixa tinha ${found}. Se foi pago assim, cancele o pagamento no pedido e receba de novo.`
+      : [];
+  });
   notify(context, {
     event,
     title: `${money(late)} de cartões, vales e carteiras não chegaram`,
-    body: [...Map.groupBy(late, keyOf)]
-      .map(([name, list]) => `${name}: ${countText(list.length, "conta", "contas")}, ${money(list)}`)
-      .join("\n"),
+    body: [
+      ...[...Map.groupBy(late, keyOf)].map(
+        ([name, list]) => `${name}: ${countText(list.length, "conta", "contas")}, ${money(list)}`,
+      ),
+      ...otherwise,
+    ].join("\n"),
     actionUrl: "/contas-receber",
   });
 }

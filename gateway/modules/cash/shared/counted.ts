@@ -280,6 +280,20 @@ interface Change {
   isOfThen?: boolean;
 }
 
+/** As which other kinds the till's count of the day has found just this much that it had lacked of a sale's kind. */
+export function foundAs(
+  counts: readonly FechamentoCaixaJson[],
+  { type = "", amount, soldAt = "" }: { type?: string; amount: Cents; soldAt?: string },
+): string[] {
+  const sold = Date.parse(soldAt);
+  return counts.flatMap((closing) => {
+    const after = Date.parse(closing.dataHoraFinal!) - sold;
+    if (after < 0 || after > 86_400_000 || unexplained(closing, type) !== -amount) return [];
+    const kinds = (closing.apuracoes ?? []).map(({ modalidade = "" }) => modalidade);
+    return kinds.filter((kind) => unexplained(closing, kind) >= amount);
+  });
+}
+
 /**
  * The closing whose count has seen this change already: it lacked what now goes, or had more of what now comes. After the
  * acceptance it must be the whole difference, unless it is of then, or money that was typed as another kind.

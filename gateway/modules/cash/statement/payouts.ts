@@ -14,7 +14,7 @@ import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modul
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
-import { unexplained } from "../shared/counted.ts";
+import { foundAs } from "../shared/counted.ts";
 import { closings } from "../shared/drawer.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
@@ -186,19 +186,8 @@ const countsBefore = (context: Context, { data = "" }: ExtratoLancamentoJson): F
 
 /** Whether a till's count of the day has found just a sale's amount less of its kind of card, and as much more of another kind. */
 function isCountedAs(counts: readonly FechamentoCaixaJson[], title: ContasJson, kind?: string): boolean {
-  const { tipoPagamento = "", createdAt = "" } = title;
-  const sold = Date.parse(createdAt);
-  return counts.some((closing) => {
-    const after = Date.parse(closing.dataHoraFinal!) - sold;
-    const isMore = ({ modalidade = "" }) =>
-      (kind ?? modalidade) === modalidade && unexplained(closing, modalidade) >= soldFor(title);
-    return (
-      after >= 0 &&
-      after <= 86_400_000 &&
-      unexplained(closing, tipoPagamento) === -soldFor(title) &&
-      closing.apuracoes?.some(isMore)
-    );
-  });
+  const found = foundAs(counts, { type: title.tipoPagamento, amount: soldFor(title), soldAt: title.createdAt });
+  return kind ? found.includes(kind) : found.length > 0;
 }
 
 /** The sales but one that was not paid by card, or entered twice. */
