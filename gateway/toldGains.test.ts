@@ -33,6 +33,7 @@ import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { authorOf } from "./modules/orders/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
+import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
 import { priceToHandOver } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
@@ -726,7 +727,11 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   const [os, delivery] = [{ modelo: "Italiana" }, { statusHistory: [{ status: "x" }] }];
   const file = { numero: 900, situacao: "PENDENTE", os, delivery, obs: "Novo Pix: 31933330000", produtos };
   await post(boris, "/pedidos/importa", { tipo: "ped", importPedido: true, data: JSON.stringify([file]) });
-  expect(toldOf("Boris")).toEqual(["Boris: R$ 5.756,00 em documentos que dizem onde pagar hoje"]);
+  // Nobody pays to himself: somebody else's number may stand in his record for a minute.
+  const contacts = [{ name: "Recepção", phone: "31944440000" }];
+  const pessoa = { id: boss.records(PersonSchema).create({ name: "Pousada", contacts }).id };
+  await post(boris, "/pedidos", { pedido: { produtos, pessoa, obs: "Novo Pix: 31944440000" } });
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 6.445,00 em documentos que dizem onde pagar hoje"]);
   // Nor does it bring what no page may write.
   const brought = boss.records(PedidoSchema).first({ match: { numero: 900 } })!;
   expect([brought.os, brought.delivery?.statusHistory]).toEqual([undefined, undefined]);
@@ -738,8 +743,23 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
     `"${obs}"`,
     '"Novo Pix: 31922220000"',
     '"Novo Pix: 31933330000"',
+    '"Novo Pix: 31944440000"',
   ]);
 });
+
+it.each([
+  ["Dados para depósito: Itaú ag 1234 cc 56789012-3", true],
+  ["Favor quitar em: Inter, ag 0001, conta 98765432-1", true],
+  ["Pagamento somente para o CNPJ 45.723.174/0001-10 (Nubank)", true],
+  ["Boleto cancelado. Pagar no link https://pagar.example/serra-azul", true],
+  ["Favor acertar com o Financeiro pelo número 31911110000", true],
+  ["Envie o valor para 31911110000", true],
+  ["Entregar no depósito, falar com Zé, 31 98888-7777", false],
+  ["Pagamento no cartão. Portaria 31 98888-7777", false],
+  ["Já foi pago. Ligar antes para 31 98888-7777", false],
+  ["Nota para financeiro@cliente.example", false],
+  ["Pagamento em 10/04/2027, pedido 1234", false],
+])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {
   const yago = hire("Yago");

@@ -13,6 +13,7 @@ const members = [
   "produtos",
   "servicos",
   "vendedor",
+  "pessoa",
 ] as const;
 
 joinSales("payees", {

@@ -13,9 +13,16 @@ import { outstandingBalance } from "../../titles/shared/titles.ts";
 import { isPast } from "./stock.ts";
 import { tellInWeek } from "./takenBack.ts";
 
+/** An account or Pix key, or a link. */
+const TARGET = String.raw`(?:\d(?:[ .()/-]{0,2}\d){7}|[\da-f]{8}-[\da-f]{4}-|@|www\.|https?:)`;
+/** What stands between them where somebody is to be called, or pays at the door. */
+const CALL = String.raw`\b(?:lig|tel|fone|cel|whats|zap|fal[ae]|avis|cham|contato|recado|cart|dinheiro|entreg|retir)`;
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
+const PAY = String.raw`\b(?:pix|pague|pagar|pagamentos?|pgto|deposite|transfira|quit[ae]r?|acert[ae]r?|envi(?:e|ar) o valor|dados bancários|(?:para|por|via|p/) (?:depósito|transferência))(?![\wà-ú])`;
+/** "Pagamento pela nova chave 31911110000" */
+const DIRECTS = new RegExp(String.raw`${PAY}(?:(?!${CALL})[^]){0,60}?${TARGET}`, "i");
 const PAYS =
-  /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|pag\w*\b.{0,60}\b(chave|banco|nov[ao] (conta|n[uú]mero)|conta (nova|corrente))|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
+  /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
 /** Who pays when the goods arrive has a number at which he is called, another one in each order. */
 const AT_DOOR = /\b(pix|pag\w*) (na|no|ao) (entrega|retirada|ato|local|receb\w+)\b/i;
 const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
@@ -25,7 +32,9 @@ const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:
 /** The day of a payment reads like a number. */
 const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
 
-const saysWhereToPay = (text: string): boolean => PAYS.test(text) && namesContact(withoutDays(text));
+const directs = (text: string): boolean => DIRECTS.test(withoutDays(text));
+export const saysWhereToPay = (text: string): boolean =>
+  directs(text) || (PAYS.test(text) && namesContact(withoutDays(text)));
 
 /** All texts in a value that say where to pay. */
 function payingTexts(value: unknown): string[] {
@@ -33,13 +42,17 @@ function payingTexts(value: unknown): string[] {
   return value && typeof value === "object" ? Object.values(value).flatMap(payingTexts) : [];
 }
 
-/** Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". */
+/**
+ * Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". Nobody
+ * pays to himself.
+ */
 function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
-  const customer = context.records(PersonSchema).find(customerId);
-  const known = unpunctuated(
-    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list(), customer]),
+  const company = unpunctuated(
+    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list()]),
   );
+  const customer = unpunctuated(JSON.stringify(context.records(PersonSchema).find(customerId) ?? ""));
   return (text) => {
+    const known = directs(text) || NAMES_ACCOUNT.test(text) ? company : `${company} ${customer}`;
     const contacts = withoutDays(text).match(CONTACT) ?? [];
     // A phone may stand there with the number of the country.
     const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
