@@ -560,9 +560,14 @@ it("who brought goods back without a name is entered afterwards, and nothing els
   expect((await issue()).pessoa?.nome).toBe(rita.nome);
   expect(drawer()).toBe(before);
   expect(await change({ pessoa: { nome: "Outra", cpfCnpj: "52998224725" } })).toContain("DEVOLUCAO_ENCERRADA");
-  // Who stays unknown needs no name: the company names itself.
-  const { situacao, pessoa } = await issue(await back(id, 1, "cash"));
-  expect([situacao, pessoa?.cpfCnpj]).toEqual(["AUTORIZADA", issuerOf(ana).cnpj]);
+  // Who stays unknown, or has left no CPF, needs none: the company names itself.
+  const ordered = { id: ana.records(PersonSchema).create({ name: "Do aplicativo" }).id, nome: "Do aplicativo" };
+  const other = await sell(1, 38.9, { pessoa: ordered, payments: [cash(38.9)] });
+  await ask("POST", "/pedidos/gera-nf", { ids: [other], tipo: "nfce" });
+  for (const unknown of [id, other]) {
+    const { situacao, pessoa } = await issue(await back(unknown, 1, "cash"));
+    expect([situacao, pessoa?.cpfCnpj]).toEqual(["AUTORIZADA", issuerOf(ana).cnpj]);
+  }
 });
 
 it("goods without a sale are worth their price of today at most", async () => {

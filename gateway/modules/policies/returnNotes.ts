@@ -46,7 +46,17 @@ export const isSent = (note: NfeJson | undefined): boolean =>
 const hasAddress = ({ endCep, endEndereco, endBairro, endCidadeCod, endUf }: NfePessoaJson = {}): boolean =>
   [endCep, endEndereco, endBairro, endCidadeCod, endUf].every(Boolean);
 
-function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePessoaJson {
+/** Who brings back what he has bought without a name gives none either: the company then names itself. */
+function ownCompany(context: Context): NfePessoaJson {
+  const { nome, cnpj: cpfCnpj, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf } = issuerOf(context);
+  return {
+    ...{ nome: nome.slice(0, 60), cpfCnpj, ie, endCep: cep, endEndereco: endereco.slice(0, 60), endNumero: numero },
+    ...{ endBairro: bairro.slice(0, 60), endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf },
+  };
+}
+
+/** `isFree`: the sale's note names nobody either. */
+function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson, isFree = false): NfePessoaJson {
   const address = {
     ...pick(pessoa, ["endCep", "endNumero", "endUf"]),
     endEndereco: pessoa.endEndereco?.slice(0, 60),
@@ -55,6 +65,7 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
     endCidadeCod: pessoa.endCidadeCodigo,
   };
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
+  if (isFree && !(person ?? pessoa).cpfCnpj) return ownCompany(context);
   if (person) {
     const known = recipientFrom(person, pessoa.endUf);
     // Whoever takes the goods back may ask the customer for an address, and not be allowed to change the register.
@@ -65,15 +76,6 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
     ...pick(pessoa, ["cpfCnpj", "ie", "telefone", "email"]),
     ...address,
     nome: pessoa.nome?.slice(0, 60),
-  };
-}
-
-/** Who brings back what he has bought without a name gives none either: the company then names itself. */
-function ownCompany(context: Context): NfePessoaJson {
-  const { nome, cnpj: cpfCnpj, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf } = issuerOf(context);
-  return {
-    ...{ nome: nome.slice(0, 60), cpfCnpj, ie, endCep: cep, endEndereco: endereco.slice(0, 60), endNumero: numero },
-    ...{ endBairro: bairro.slice(0, 60), endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf },
   };
 }
 
@@ -336,9 +338,8 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
     throw invalid(
       `A ${labelOf(source)} foi emitida sem o que voltou nesta devolução, que por isso não precisa de nota.`,
     );
-  const { id: personId, cpfCnpj = source?.pessoa?.cpfCnpj } = record.pessoa ?? {};
-  const isNameless = parseChaveAcesso(chave)?.modelo === noteKinds.nfce.model && !personId && !cpfCnpj;
-  const pessoa = isNameless ? ownCompany(context) : recipientOf(context, record);
+  const isFree = parseChaveAcesso(chave)?.modelo === noteKinds.nfce.model && !source?.pessoa?.cpfCnpj;
+  const pessoa = recipientOf(context, record, isFree);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
   if (source && chosen) {
     // The note goes to whom the sale's one names, such as an insurer.
