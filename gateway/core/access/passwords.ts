@@ -12,13 +12,18 @@ import { fold } from "../filter.ts";
 import { dropOtherPasskeys } from "./passkeys.ts";
 import { dropTokens } from "./proofs.ts";
 import { endSessions, sessionsOf } from "./session.ts";
+import { makeTurns } from "./turns.ts";
 import type { Store } from "../store.ts";
 import { whileRunning } from "../starting.ts";
 
 const derive = promisify<string, Buffer, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
 const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
 
-const hashPassword = (password: string, salt: Buffer) => derive(password.normalize("NFC"), salt, 32, cost);
+/** Node has four threads for such work, and for reading files. */
+const inTurn = makeTurns(3);
+/** `sender`: whoever asks for it. Nobody's guesses keep others from signing in. */
+const hashPassword = (password: string, salt: Buffer, sender = "") =>
+  inTurn(sender, () => derive(password.normalize("NFC"), salt, 32, cost));
 
 const CREDENTIAL = "gateway.Credential";
 /** Purpose of the tokens that let a user choose a new password without the old one. */
@@ -69,16 +74,17 @@ export function replacePassword(
   });
 }
 
-const isPassword = (store: Store, userId: string | undefined, password: string): Promise<boolean> =>
-  isCredential(store.get(CREDENTIAL, "", userId ?? "")?.data as Credential | undefined, password);
+const isPassword = (store: Store, userId: string | undefined, password: string, sender: string): Promise<boolean> =>
+  isCredential(store.get(CREDENTIAL, "", userId ?? "")?.data as Credential | undefined, password, sender);
 
 /** Whether the text is the password. */
 export async function isCredential(
   { salt = "", hash = "" }: Partial<Credential> = {},
   password: string,
+  sender?: string,
 ): Promise<boolean> {
   // Hash also where there is no such user, so that the response time does not tell whether there is one.
-  const given = await hashPassword(password, Buffer.from(salt, "base64"));
+  const given = await hashPassword(password, Buffer.from(salt, "base64"), sender);
   const wanted = Buffer.from(hash, "base64");
   return wanted.length === given.length && timingSafeEqual(given, wanted);
 }
@@ -101,6 +107,8 @@ interface Guessing {
   deviceId?: string;
   /** Who is trying, if he names another person: his failures slow down himself, not the one whose name he types. */
   by?: string;
+  /** Where a stranger's call comes from. */
+  ip?: string;
   /** Whether this user may sign in here; if not, the answer is the same as for a wrong password. */
   mayBe?: (user: UserJson) => boolean;
 }
@@ -113,11 +121,12 @@ export function authenticate(
   username: string,
   password: string,
   isHuman: () => boolean,
-  { deviceId = "", by = "", mayBe = () => true }: Guessing = {},
+  { deviceId = "", by = "", ip = "", mayBe = () => true }: Guessing = {},
 ): Promise<UserJson> {
   const owner = deviceId ? findUser(store, username) : undefined;
   const isOwn = owner && isTrusted(store, owner.id!, deviceId);
   const name = isOwn ? atDevice(owner, deviceId) : `${by}${fold(username.trim())}`;
+  const sender = isOwn ? name : by || ip;
   return oneAttempt(async () => {
     demandPatience(name);
     if (failuresOf(name) >= FREE_ATTEMPTS && !isHuman()) {
@@ -125,7 +134,7 @@ export function authenticate(
     }
     const found = findUser(store, username);
     const user = found && mayBe(found) ? found : undefined;
-    if (!(await isPassword(store, user?.id, password)) || !user) {
+    if (!(await isPassword(store, user?.id, password, sender)) || !user) {
       noteFailure(name);
       throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");
     }

@@ -36,7 +36,7 @@ export function identify(
   const name = `${ACCESS_CODE} ${place} ${fold(email.trim())}`;
   return oneAttempt(async () => {
     demandPatience(name);
-    if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
+    if (!(await isCredential(find(store, user?.id ?? ""), code, caller.user?.id)) || !user) {
       noteFailure(name);
       throw invalid(wrong);
     }

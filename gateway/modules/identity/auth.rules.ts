@@ -25,7 +25,10 @@ rule(AuthService.method.login, async ({ username = "", password = "", captchaTok
   if (assertion) {
     return enter(context, context.users.get(checkPasskey(store, username, assertion)), arrival);
   }
-  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken), { deviceId });
+  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken), {
+    deviceId,
+    ip: context.caller.ip,
+  });
   if (user.pendingSignup) {
     remindOfConfirmation(context, user);
     throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");

@@ -40,6 +40,7 @@ rule(method.login, async ({ email = "", senha = "", captchaToken, deviceId: secr
   const deviceId = deviceIdOf(secret);
   const user = await authenticate(context.store, email, senha, () => isHuman(context.store, captchaToken), {
     deviceId,
+    ip: context.caller.ip,
   });
   if (user.pendingSignup)
     throw new Refusal(

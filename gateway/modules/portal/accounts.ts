@@ -7,7 +7,7 @@ import { isEmail } from "../../../src/core/format/text.ts";
 import { isPortalOpen } from "../../core/access/customers.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { isCredential, makeCredential, type Credential } from "../../core/access/passwords.ts";
-import { Context } from "../../core/context.ts";
+import { Context, senderOf } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
@@ -62,11 +62,15 @@ export function credentialOf(password: string): Promise<Credential> {
 
 /** Checks a password. Without an account a hash is computed all the same, so that the response time reveals nothing. */
 export const isOwnPassword = (
-  { store, orgId }: Context,
+  { store, orgId, caller }: Context,
   account: PortalUserJson | undefined,
   password: string,
 ): Promise<boolean> =>
-  isCredential(account && (store.get(CREDENTIAL, orgId, account.id!)?.data as Credential | undefined), password);
+  isCredential(
+    account && (store.get(CREDENTIAL, orgId, account.id!)?.data as Credential | undefined),
+    password,
+    senderOf(caller),
+  );
 
 /** Whether the customer has chosen a password. */
 export const hasPassword = ({ store, orgId }: Context, id: string): boolean =>
