@@ -404,6 +404,14 @@ it("expects of the next turn what really lies in the drawer", async () => {
   sell("p12", 220_00, "PIX");
   expect(await closeTill(0, { pix: 220 })).toMatchObject({ apurado: 220, diferenca: 0 });
 
+  // Nor was a Pix that had been typed as a card, and counted as one; another one that is missing is told all the same.
+  const card = sell("p13", 300_00, "CARTAO DEBITO");
+  await closeTill(0, { cartaoDebito: 300 });
+  reverseMovement(ana, card.id!, "Foi Pix");
+  postMovement(ana, { ...sale, sourceId: "p13", key: "as Pix", amount: 300_00 });
+  sell("p14", 7_00, "PIX");
+  expect(await closeTill(0, { pix: 0 })).toMatchObject({ diferenca: -7 });
+
   // A slip that nobody has taken out is no surplus that could stand for missing cash.
   const gone = sell("p6", 40_00, "PIX");
   reverseMovement(ana, gone.id!, "Desistência");

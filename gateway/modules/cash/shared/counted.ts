@@ -202,20 +202,32 @@ function slipsOf(
     .list({ match: { turnoId, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] }, conditions })
     .filter(({ reversesId, source }) => reversesId || source === "DEVOLUCAO");
   const isOfOther = (paid = "") => Boolean(paid) && !turnoId.includes(movements.get(paid).turnoId ?? "");
-  /** What went back of payments that others had counted. Whoever corrects one receives nothing anew: what is entered again goes off it. */
-  const ofOthers = (own: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] => {
-    const bySale = Map.groupBy(
+  /** By sale, what went back of payments that others had counted. */
+  const correctedIn = (own: readonly MovimentoCaixaJson[]) => [
+    ...Map.groupBy(
       own.filter(({ reversesId }) => isOfOther(reversesId)),
       ({ source, sourceId }) => `${source} ${sourceId}`,
-    );
-    return [...bySale.values()].map((back) => {
-      const { source, sourceId, tipoPagamento } = back[0];
-      const again = movements
-        .list({ match: { turnoId, source, sourceId, tipoPagamento } })
-        .filter(({ valor, reversedById }) => toCents(valor) > 0 && !reversedById);
-      return { ...back[0], valor: Math.min(0, sum([...back, ...again].map(({ valor }) => valor))) };
+    ).values(),
+  ];
+  const enteredAgain = ([{ source, sourceId }]: readonly MovimentoCaixaJson[], modalidade: string) =>
+    movements
+      .list({ match: { turnoId, source, sourceId } })
+      .filter((one) => toCents(one.valor) > 0 && !one.reversedById && kindOf(one.tipoPagamento) === modalidade);
+  /** Whoever corrects an earlier payment receives nothing anew: what is entered again goes off what went back. */
+  const ofOthers = (own: readonly MovimentoCaixaJson[], modalidade: string): MovimentoCaixaJson[] =>
+    correctedIn(own).map((back) => ({
+      ...back[0],
+      valor: Math.min(0, sum([...back, ...enteredAgain(back, modalidade)].map(({ valor }) => valor))),
+    }));
+  /** What is entered as this kind in place of another one, such as a Pix that had been typed as a card, as money that goes off the books. */
+  const insteadOfOthers = (modalidade: string): MovimentoCaixaJson[] =>
+    correctedIn(
+      wentBack.filter(({ tipoPagamento }) => !["DINHEIRO", modalidade].includes(kindOf(tipoPagamento))),
+    ).flatMap((back) => {
+      const again = enteredAgain(back, modalidade);
+      const most = -sum(back.map(({ valor }) => valor));
+      return again.length ? { ...again[0], valor: -Math.min(most, sum(again.map(({ valor }) => valor))) } : [];
     });
-  };
   const inBooks = (modalidade: string) =>
     [...totals].reduce((cents, [type, amount]) => cents + (kindOf(type) === modalidade ? amount : 0), 0);
   const lackedBeside = (kind: string) =>
@@ -230,11 +242,15 @@ function slipsOf(
     const own = wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento));
     const more = toCents(counted[field]) - inBooks(modalidade);
     // What was typed as another kind is beside them, and missing there. If nothing fits, others have counted those of their turns.
-    const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade)) ?? ofOthers(own);
+    const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade)) ?? ofOthers(own, modalidade);
     for (const { id, tipoPagamento = "", valor, descricao } of former) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
+    const missing = inBooks(modalidade) - toCents(counted[field]);
+    if (missing > 0)
+      for (const { tipoPagamento = "", valor } of paidFromHere(insteadOfOthers(modalidade), missing))
+        totals.set(tipoPagamento, totals.get(tipoPagamento)! + toCents(valor));
   }
   return { totals, voltaram };
 }
