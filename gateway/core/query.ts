@@ -50,6 +50,9 @@ export interface Compiled {
 /** Texts looked for in lists: without their index, SQLite works out a record's texts anew for each. Then they are read once. */
 const MOST_TEXTS = 5;
 
+/** Values of a statement that stand in it one by one. */
+const MOST_BOUND = 500;
+
 class Compiler {
   private texts = 0;
   readonly values: SqlValue[] = [];
@@ -149,9 +152,9 @@ class Compiler {
     return operator === "LTE" ? `${sql} <= ${at(end)}` : `${sql} BETWEEN ${at(start)} AND ${at(end)}`;
   }
 
-  /** An IN condition; many values are passed as one JSON list. */
+  /** An IN condition; many values are passed as one JSON list, since SQLite reads each sign of a statement anew. */
   private among(sql: string, values: SqlValue[]): string {
-    if (values.length > MAX_VALUES)
+    if (values.length > MAX_VALUES || this.values.length + values.length > MOST_BOUND)
       return `${sql} IN (SELECT value FROM json_each(${this.bind(JSON.stringify(values))}))`;
     return `${sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
   }
