@@ -82,7 +82,7 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
     { name: "impostos.icms.cst", caption: "CST", width: 62 },
     { name: "impostos.icms.valor", caption: "V. ICMS", type: "currency", width: 100 },
     { name: "valorUnitario", caption: "Valor Unitário", type: "unit-price", width: 110 },
-    { name: "quantidade", caption: "Quantidade", type: "number", width: 90 },
+    { name: "quantidade", caption: "Quantidade", type: "number", decimals: 4, width: 90 },
     money("descontoRateado", "V. Desconto", 100),
     { ...money("total", "Total"), calculateCellValue: (item) => fromCents(chargedFor(item as NfeProdutoJson).charged) },
   ];
@@ -283,7 +283,7 @@ export class NfeVolumeService extends NoteList<NfeVolumeJson> {
     remove: "Erro ao remover volume da NF-e:",
   };
   override findGridColumns: GridColumn[] = [
-    { name: "quantidade", caption: "Quantidade", type: "number", width: 100 },
+    { name: "quantidade", caption: "Quantidade", type: "number", decimals: 4, width: 100 },
     { name: "especie", caption: "Espécie", width: "*", minWidth: 120 },
     { name: "marca", caption: "Marca", width: 140 },
     { name: "numeracaoVolumes", caption: "Numeração", width: 120 },

@@ -97,7 +97,7 @@ export class DevolucaoProdutoService extends BaseService<DevolucaoProdutoJson> {
       { name: "produtoNome", caption: "Produto", width: "*", minWidth: 180 },
       { name: "codigoBarra", caption: "Código", width: 130 },
       { name: "un", caption: "UN", width: 60 },
-      { name: "quantidade", caption: "Quantidade", type: "number", width: 110 },
+      { name: "quantidade", caption: "Quantidade", type: "number", decimals: 4, width: 110 },
       { name: "valorUnitario", caption: "Valor Unitário", type: "unit-price", width: 120 },
       { name: "total", caption: "Total", type: "currency-no-symbol", width: 120 },
     ];
