@@ -41,18 +41,22 @@ export const movementsOfLine = ({
 
 const situacao = "CONCILIADO";
 
-/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
+/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". Some banks write the day behind them. */
 export function usuallyFor(
   context: Context,
-  { caixaId, descricao, data = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson | undefined {
+  { caixaId, descricao = "", data = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson[] {
+  const value = descricao.replace(/\s*\d\d\/\d\d$/, "");
+  const isSame = value === descricao;
   const last = lines(context).first({
-    match: { caixaId, descricao, situacao },
-    conditions: around([data], 70, 0, "data"),
+    match: { caixaId, situacao, ...(isSame && { descricao }) },
+    conditions: [
+      ...around([data], 70, 0, "data"),
+      ...(isSame ? [] : [{ fieldName: "descricao", operator: "CONTAINS", value } as const]),
+    ],
     orderBy: [{ fieldName: "data", direction: "DESC" }],
   });
-  const [id] = last ? movementsOfLine(last) : [];
-  return id ? context.records(MovimentoCaixaSchema).find(id) : undefined;
+  return (last ? movementsOfLine(last) : []).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
 }
 
 /** Matched lines of the account that may stand for several movements, of which these are some. */

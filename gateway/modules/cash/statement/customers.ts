@@ -41,16 +41,12 @@ type Way = (asked: Asked, account: Account) => SameMoney | undefined;
 /** How doubtful it is that the money is for whom its sender has paid before, for a relative, or for anybody: the more, the better he is known. */
 const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 33, 45];
 
-/** Of more people than these a common name tells nothing. */
+/** Of more people than these a common name tells nothing but whose debts may be paid together. */
 const MOST_RELATIVES = 5;
 
 /** Who else in the sender's family is known here. */
-function relativesOf({ context, sender }: Asked): string[] {
-  const relatives = knownPeople(context, [sender]).filter(
-    (name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name),
-  );
-  return relatives.length > MOST_RELATIVES ? [] : relatives;
-}
+const relativesOf = ({ context, sender }: Asked): string[] =>
+  knownPeople(context, [sender]).filter((name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name));
 
 /** Whether other lines that wait bring the customer's own money, one for each time that he owes this amount: then he has not sent this one. */
 function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (account: Account) => boolean {
@@ -96,16 +92,18 @@ interface Debtor {
 /** Whom the line or the user names, his family, for whom the same sender has paid before, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
+  const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
+  const usual = payees.length ? accountsWith(context, line, { ids: payees }) : [];
   const relatives = relativesOf(asked);
   const family = relatives.length ? accountsWith(context, line, { names: relatives }) : [];
+  const isCommon = relatives.length > MOST_RELATIVES;
+  const isNow = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
+  const theirs = [...family, asked.invoices].flat();
   // Parents pay for their children at once.
-  const together = relatives.length
-    ? [
-        ...enteredFor(asked, [...relatives, ...knownIn(context, [sender])[0]!]),
-        ...[...family, asked.invoices].flat().toSorted(byDue),
-      ]
-    : [];
-  const usual = namesNobody(sender) ? undefined : usuallyFor(context, line)?.pessoaId;
+  const together = [
+    ...(relatives.length ? enteredFor(asked, [...relatives, ...knownIn(context, [sender])[0]!]) : []),
+    ...(isCommon ? theirs.filter(isNow) : relatives.length ? theirs : []).toSorted(byDue),
+  ];
   const isPaying = paysHimself(asked);
   const isKnown = namesSomebody(context, sender);
   const rest = namesNobody(sender) ? NAMELESS : isKnown ? KNOWN : STRANGER;
@@ -113,15 +111,19 @@ function debtorsFor(asked: Asked): Debtor[] {
     all.map((account) => ({ account, doubt, by }));
   const found = [
     ...(isKnown || asked.pessoaId ? weigh(accounts, 0, "own") : weigh(accounts, FIRST_NAME, "firstName")),
-    ...weigh(usual ? accountsWith(context, line, { ids: [usual] }) : [], USUAL, "own"),
+    ...weigh(usual, USUAL, "own"),
+    ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL, "family"),
     ...weigh(together.length ? [together] : [], FAMILY, "family"),
-    ...weigh(family, FAMILY, "others"),
+    ...weigh(isCommon ? [] : family, FAMILY, "others"),
     ...asked.around
       .filter((account) => !isPaying(account))
       .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),
   ];
-  const likeliest = new Map(found.toReversed().map((one) => [one.by === "family" ? "" : whoseIs(one.account), one]));
-  return found.filter((one) => [...likeliest.values()].includes(one));
+  // The likeliest reason for which somebody's debts may be paid.
+  const seen = new Set<string>();
+  return found.filter(
+    ({ account, by }) => by === "family" || (!seen.has(whoseIs(account)) && seen.add(whoseIs(account))),
+  );
 }
 
 /** One title that waits for just this money. */

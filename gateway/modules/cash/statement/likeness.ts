@@ -29,7 +29,7 @@ export const isOfAnything = (bill: Invoice): boolean => !kindsOf(bill).length;
 export function toldBy(asked: Asked) {
   const { context, line, invoices, sender } = asked;
   const usual = usualPlaces(context, false).planoContaId;
-  const planoContaId = asked.planoContaId || usuallyFor(context, line)?.planoContaId;
+  const planoContaId = asked.planoContaId || usuallyFor(context, line)[0]?.planoContaId;
   const account = planoContaId ? context.records(PlanoContaSchema).find(planoContaId) : undefined;
   const [own, chosen] = [billsIn(line.descricao), billsIn(account?.nome)];
   const both = own.filter((kind) => chosen.includes(kind));

@@ -4,12 +4,15 @@ import { fold } from "../../../core/filter.ts";
 const split = new Map<string, readonly string[]>();
 const MOST_SPLIT = 20_000;
 
+/** Some banks write the day behind a name, which may be cut off: "PIX TRANSF HELENA D10/03". */
+const DAY = /\s*\d\d\/\d\d$/;
+
 /** Each of a month's lines is compared with each of those who have paid its amount. */
 function wordsOf(text: string): readonly string[] {
   let words = split.get(text);
   if (!words) {
     if (split.size >= MOST_SPLIT) split.clear();
-    const all = fold(text)
+    const all = fold(text.trim().replace(DAY, ""))
       .replace(/\bcia\b/g, "companhia")
       .split(/[^a-z\d]+/);
     split.set(text, (words = [...new Set(all.filter((word) => word.length > 2))]));
@@ -22,8 +25,6 @@ const SHORTENED = 4;
 
 const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
 
-/** Some banks cut names off, and write the day behind them: "PIX TRANSF HELENA D10/03". */
-const DAY = /\s*\d\d\/\d\d$/;
 const CUT = /([a-z]{3,}) (?:d[aeo]s? )?([a-z]{1,3})$/;
 
 /** The words of a bank's text; of a name that was cut off, also its last whole word with how the next one begins. */
@@ -140,7 +141,11 @@ const AFTER_FAMILY = ["filho", "junior", "neto", "sobrinho"];
 /** Whether the text names somebody of the person's family. Companies have none. */
 export function isFamilyNamedIn(text = "", person = ""): boolean {
   const words = wordsOf(person).filter((word) => !AFTER_FAMILY.includes(word));
-  return words.length > 1 && !words.some((word) => FORMS.includes(word)) && wordsOf(text).includes(words.at(-1)!);
+  return (
+    words.length > 1 &&
+    !words.some((word) => FORMS.includes(word)) &&
+    wordsOf(text).some((told) => isTold(told, words.at(-1)!))
+  );
 }
 
 /** Whether the text has the first word of a name, and then goes on with another one. */

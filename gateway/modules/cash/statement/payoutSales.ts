@@ -21,7 +21,7 @@ export const namesIn = (open: readonly Invoice[]): string[] => open.flatMap(({ n
 
 /** Whether lines with these words have paid sales by card before: not all card companies have a name that is known here. */
 function hasPaidCards(context: Context, line: ExtratoLancamentoJson): boolean {
-  const { source, sourceId = "" } = usuallyFor(context, line) ?? {};
+  const [{ source, sourceId = "" } = {}] = usuallyFor(context, line);
   const title = source === "TITULO" ? titles(context).find(sourceId) : undefined;
   return Boolean(title && isOperators(title));
 }
