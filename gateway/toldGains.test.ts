@@ -725,7 +725,8 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   await post(boris, `/rdo/${rdo.id}/finaliza`, {});
   // What a file brings is not of the past while it is open.
   const [os, delivery] = [{ modelo: "Italiana" }, { statusHistory: [{ status: "x" }] }];
-  const file = { numero: 900, situacao: "PENDENTE", os, delivery, obs: "Novo Pix: 31933330000", produtos };
+  const createdAt = "2099-01-01T12:00:00Z";
+  const file = { numero: 900, situacao: "PENDENTE", createdAt, os, delivery, obs: "Novo Pix: 31933330000", produtos };
   await post(boris, "/pedidos/importa", { tipo: "ped", importPedido: true, data: JSON.stringify([file]) });
   // Nobody pays to himself: somebody else's number may stand in his record for a minute.
   const contacts = [{ name: "Recepção", phone: "31944440000" }];
@@ -734,7 +735,11 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   expect(toldOf("Boris")).toEqual(["Boris: R$ 6.445,00 em documentos que dizem onde pagar hoje"]);
   // Nor does it bring what no page may write.
   const brought = boss.records(PedidoSchema).first({ match: { numero: 900 } })!;
-  expect([brought.os, brought.delivery?.statusHistory]).toEqual([undefined, undefined]);
+  expect([brought.os, brought.delivery?.statusHistory, brought.createdAt! < createdAt]).toEqual([
+    undefined,
+    undefined,
+    true,
+  ]);
   // What he has written reads like no line of the system about somebody else.
   const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
   expect(told!.data!.words).toEqual([

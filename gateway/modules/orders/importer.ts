@@ -480,7 +480,11 @@ function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, heade
 function recordFrom(context: Context, file: PedidoJson, header: PedidoJson, tipo: string): PedidoJson {
   const { numero, situacao = "PENDENTE" } = file;
   const { user } = context.caller;
-  const createdAt = file.createdAt ?? file.dataHoraFechamento ?? new Date().toISOString();
+  const now = new Date().toISOString();
+  // Prices and reminders go by this moment: an open order is as old as its file says for whoever brings past sales, too.
+  const isOld = situacao !== "PENDENTE" || context.can("vendas.pedido.importa");
+  const written = (isOld && (file.createdAt ?? file.dataHoraFechamento)) || now;
+  const createdAt = written < now ? written : now;
   const org = context.orgs.find(context.orgId);
   return {
     ...header,
@@ -489,7 +493,7 @@ function recordFrom(context: Context, file: PedidoJson, header: PedidoJson, tipo
     numero,
     situacao,
     createdAt,
-    dataHoraRegistro: new Date().toISOString(),
+    dataHoraRegistro: now,
     importado: true,
     acompanhamento: situacao === "PENDENTE" ? firstStage(context, tipo) : undefined,
     ...(situacao === "FECHADO" && {
