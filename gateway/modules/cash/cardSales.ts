@@ -143,6 +143,13 @@ export interface Taking {
   seen?: Map<string, number>;
 }
 
+/** A sale that was read before as another acquirer's, because somebody had chosen that one for its file. */
+function ofWrongAcquirer(context: Context, sale: VendaCartaoJson): VendaCartaoJson | undefined {
+  const { nsu, codigoAutorizacao, dataHora, valorBruto } = sale;
+  if (!nsu || !codigoAutorizacao) return undefined;
+  return cardSales(context).first({ match: { nsu, codigoAutorizacao, dataHora, valorBruto } });
+}
+
 /** Stores a reported sale. Answers "settled" if the acquirer cancelled it after it was settled with the till. */
 export function takeSale(
   context: Context,
@@ -152,7 +159,12 @@ export function takeSale(
 ): Taken {
   const sale = readySale(context, sent, known, sellers);
   const chave = keyOf(sale, { nome: sale.adquirenteNome!, cnpj: sale.adquirenteCnpj! }, seen);
-  const stored = cardSales(context).first({ match: { chave } });
+  let stored = cardSales(context).first({ match: { chave } });
+  const other = stored ? undefined : ofWrongAcquirer(context, sale);
+  if (other) {
+    const { adquirenteNome, adquirenteCnpj } = sale;
+    stored = cardSales(context).update(other.id!, { ...other, adquirenteNome, adquirenteCnpj, chave });
+  }
   if (!stored) {
     cardSales(context).create({
       ...sale,

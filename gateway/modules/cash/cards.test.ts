@@ -22,6 +22,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { daySpan } from "../../core/zone.ts";
 import { bookPayment, cancelPayment, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
+import { cardSales } from "./cardSales.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
@@ -148,6 +149,15 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   expect([both(), surplus()]).toEqual([[0, 375], 0]);
   await settle(ids);
   expect([both(), owed().length, surplus()]).toEqual([[0, 380], 3, 0]);
+});
+
+it("a file that was read for another company is read anew for the right one, with each sale once", async () => {
+  const arquivo = `Data;Hora;Tipo;Valor;NSU;Autorização\n${dayText(today())};00:00;Crédito;41,50;777001;Z9Y8X7`;
+  const read = (adquirenteNome: string) => call<ImportaResponseJson>("importa", { arquivo, adquirenteNome });
+  expect([await read("Outra"), await read("Serra Pagamentos")]).toMatchObject([{ importadas: 1 }, { repetidas: 1 }]);
+  const [sale, ...others] = cardSales(ana).list({ match: { nsu: "777001" } });
+  expect([sale!.adquirenteNome, others]).toEqual(["Serra Pagamentos", []]);
+  cardSales(ana).remove(sale!.id!);
 });
 
 it("takes what acquirers send to their secret address once, and finds the payment that came later", async () => {
