@@ -7,6 +7,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
@@ -16,23 +17,33 @@ import { lines, withoutLines } from "./shared/statementLines.ts";
 
 /** Until then whoever reads the bank's file once a week has read it. */
 const DAYS = 10 * 86_400_000;
+/** So many days cash may need to the bank: nobody brings Friday's before Monday. */
+const ON_THE_WAY = 4;
 const WORTH_A_LINE = 50;
 /** Until when each account was looked through: others read the file once a month. */
 const SEEN = "gateway.UnseenPix";
 
+/** Machines take no coins, and hardly anybody counts his last notes into them. */
+const COINS = 10_00;
+
 /** Without those that have come to the bank as one line, such as the cash of two evenings. */
-function withoutSums(deposits: readonly MovimentoCaixaJson[], amounts: Iterable<Cents>): MovimentoCaixaJson[] {
+function withoutSums(deposits: readonly MovimentoCaixaJson[], amounts: readonly Cents[]): MovimentoCaixaJson[] {
   let left = [...deposits];
-  for (const amount of amounts)
+  const take = (amount: Cents, coins: Cents): boolean => {
     for (let from = 0; from < left.length; from++) {
       let [until, total] = [from, 0];
       while (total < amount && until < left.length) total += toCents(left[until++]!.valor);
-      if (total !== amount) continue;
+      if (total < amount || total > amount + coins) continue;
       left = left.toSpliced(from, until - from);
-      break;
+      return true;
     }
+    return false;
+  };
+  for (const amount of amounts.filter((one) => !take(one, 0))) take(amount, COINS);
   return left;
 }
+
+type Period = readonly [from: string, until: string];
 
 interface Unseen {
   pix: MovimentoCaixaJson[];
@@ -40,29 +51,35 @@ interface Unseen {
 }
 
 /** What the till has brought to an account, and no line has. One that waits for an answer may be it. */
-function unseenIn(context: Context, caixaId: string, week: readonly [from: string, until: string]): Unseen {
+function unseenIn(context: Context, caixaId: string, week: Period): Unseen {
   const { store, orgId } = context;
   const last = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data", direction: "DESC" }] });
   const from = String(store.get(SEEN, orgId, caixaId)?.data.until ?? week[0]);
-  const covered = [week[1], startOf(dayOf(last?.data ?? from))].toSorted()[0]!;
+  const covered = [week[1], startOf(addDays(dayOf(last?.data ?? from), -ON_THE_WAY))].toSorted()[0]!;
   const until = covered > from ? covered : from;
   store.put(SEEN, orgId, { id: caixaId, data: { until } });
-  const receivedBy = (match: Partial<MovimentoCaixaJson>) =>
+  const receivedBy = (match: Partial<MovimentoCaixaJson>, [since, before]: Period = [from, until]) =>
     context
       .records(MovimentoCaixaSchema)
       .list({
         match: { caixa: caixaId, ...match },
-        conditions: between("createdAt", from, until),
+        conditions: between("createdAt", since, before),
         orderBy: [{ fieldName: "createdAt" }],
       })
       .filter((one) => one.valor! > 0 && isStanding(one));
   const pix = receivedBy({ tipoPagamento: "PIX" }).filter(({ turnoId }) => turnoId);
   const open = withoutLines(context, pix);
-  const waiting = lines(context).parts(["valor"], { match: { caixaId, situacao: "PENDENTE" } });
-  const amounts = new Set(Array.from(waiting, ({ valor }) => toCents(valor)).filter((cents) => cents > 0));
+  // One line may have the cash of the week before or after as well.
+  const around: Period = [new Date(Date.parse(from) - DAYS).toISOString(), new Date().toISOString()];
+  const waiting = lines(context).parts(["valor"], {
+    match: { caixaId, situacao: "PENDENTE" },
+    conditions: between("data", ...around),
+  });
+  const amounts = Array.from(waiting, ({ valor }) => toCents(valor)).filter((cents) => cents > 0);
+  const deposits = withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" }, around)), amounts);
   return {
-    pix: 2 * open.length > pix.length ? [] : open.filter(({ valor }) => !amounts.has(toCents(valor))),
-    deposits: withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" })), amounts),
+    pix: 2 * open.length > pix.length ? [] : open.filter(({ valor }) => !amounts.includes(toCents(valor))),
+    deposits: deposits.filter(({ createdAt = "" }) => createdAt >= from && createdAt < until),
   };
 }
 
@@ -79,9 +96,9 @@ function named(what: string, unseen: readonly MovimentoCaixaJson[]): string[] {
 joinWeek({
   permission: "financeiro.fechamento_caixa.aceita",
   textOf: (context, ...week) => {
-    const [from, until] = week.map((moment) => new Date(Date.parse(moment) - DAYS).toISOString()) as [string, string];
+    const period = week.map((moment) => new Date(Date.parse(moment) - DAYS).toISOString()) as unknown as Period;
     const accounts = context.records(CaixaSchema).list();
-    const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, [from, until]));
+    const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, period));
     return [
       ...named(
         "Pix do caixa que o extrato não tem",

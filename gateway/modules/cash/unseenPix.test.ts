@@ -14,14 +14,14 @@ it("Pix and cash that a till has booked to the bank, and the bank has not got, s
   const bank = testBank(shop, ana);
   const amounts = [10, 20, 30, 40, 689];
   for (const amount of amounts) bank.books(12, amount, { tipoPagamento: "PIX", turnoId: "turn" });
-  // Two evenings' cash may be one deposit.
+  // Two evenings' cash may be one deposit, without the coins.
   for (const amount of [300, 120, 80]) bank.books(12, amount, { tipoPagamento: "DINHEIRO", source: "SANGRIA" });
   // Some read the bank's file once a month.
   await tellWeek(ana);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 20 * 86_400_000 });
   await bank.says(...amounts.slice(0, 4).map((amount): [number, number, string] => [32, amount, "PIX"]), [1, 5, "PIX"]);
   await bank.matches(await bank.suggests());
-  await bank.says([31, 200, "DEPOSITO"]);
+  await bank.says([31, 195, "DEPOSITO"]);
   await tellWeek(ana);
   vi.useRealTimers();
   const { body } = inboxOf(ana, ana.user.id!).at(-1)!;
