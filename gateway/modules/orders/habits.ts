@@ -90,7 +90,8 @@ const upTo = (all: readonly Cents[], most: Cents): { sum: Cents; squares: number
 
 /** So much more than colleagues is no accident, if it is as sure as by the fewest that are a habit, all alike and beside none of theirs. */
 const [FAR_MORE, NEARLY] = [3, 0.98];
-const WORTH_A_LINE = 50_00;
+/** So much in a week, or in four, is worth a line, if it goes on. */
+const [OF_WEEK, OF_WEEKS, GOES_ON] = [100_00, 200_00, 50_00];
 const FEW = 5;
 
 interface Found {
@@ -117,7 +118,9 @@ function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, 
       return isMuch && part.sum - rate * theirs.sum > NEARLY * Math.sqrt(times) * doubt;
     });
   };
-  const isHabit = (own: Share) => Number(lately.get(own.name)?.part) >= WORTH_A_LINE && own.times >= times;
+  const least = lately === shares ? OF_WEEK : OF_WEEKS;
+  const isHabit = (own: Share) =>
+    own.part >= least && Number(lately.get(own.name)?.part) >= GOES_ON && own.times >= times;
   const by = all.filter((own) => isHabit(own) && isFarMore(own));
   const names = (by.length ? all : [])
     .filter(({ whole }) => whole > 0)

@@ -36,6 +36,8 @@ const MOST_DAYS = 90;
 const FEW_DAYS = 30;
 /** So long after their list for the store room goods may still be in the house. */
 const LISTED_DAYS = 14;
+/** Less waits until it has become so much, with what stays open later. */
+const WORTH_A_LOOK = 100_00;
 const TOLD = "gateway.OpenSales";
 
 interface Told {
@@ -204,10 +206,15 @@ export function tellOpenSales(context: Context): void {
       news.add(order.id!);
     }
   }
+  const all = [...writers.values()].toSorted((one, other) => other.cents - one.cents);
+  const isNews = all.reduce((sum, { cents }) => sum + cents, 0) >= WORTH_A_LOOK;
   context.transaction(() => {
-    store.put(TOLD, orgId, { id: "last", data: { until, told } });
-    if (!writers.size) return;
-    const all = [...writers.values()].toSorted((one, other) => other.cents - one.cents);
+    const kept = Object.entries(told).flatMap(([id, now]) => {
+      const one = isNews || !news.has(id) ? now : known[id];
+      return one ? [[id, one]] : [];
+    });
+    store.put(TOLD, orgId, { id: "last", data: { until, told: Object.fromEntries(kept) } });
+    if (!isNews) return;
     notify(context, {
       event,
       title: `${countText(news.size, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,

@@ -301,3 +301,19 @@ it("lunches that are joined in one bill each month wait for it", async () => {
   tellOpenSales(boss);
   expect(told()).toBe(before + 1);
 });
+
+it("a few reais call nobody until there are more of them", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2035, 2, day, 15)));
+  const mug = boss.records(ProdutoSchema).create({ nome: "Caneca", un: "UN", valorUnitario: 60, situacao: "ATIVO" });
+  const told: (string | undefined)[] = [];
+  for (const day of [1, 8, 15, 22, 29]) {
+    at(day);
+    tellOpenSales(boss);
+    told.push(inboxOf(boss, "loja.admin").find(({ createdAt = "" }) => createdAt > "2035")?.body);
+    const pedido = { produtos: [{ produtoId: mug.id, quantidade: 1 }] };
+    if (day < 15) await shop.call(shop.as("bruno"), "POST", "/pedidos", { pedido });
+  }
+  const both = expect.stringMatching(/^Bruno: 2 vendas, R\$\s120,00$/);
+  expect(told).toEqual([undefined, undefined, undefined, both, both]);
+});
