@@ -34,7 +34,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testComp
 import { authorOf } from "./modules/orders/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
-import { priceToHandOver } from "./modules/orders/shared/namedGoods.ts";
+import { priceToHandOver, withoutPlaces } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
@@ -607,17 +607,20 @@ it("what somebody sells too cheap in another one's order is told as his", async 
 });
 
 it("own prices of colleagues, and of who has bought nothing for months, are told quietly, whatever pays them", async () => {
-  const buyers = ["Pousada", "Selma"].map((name) => ({
-    id: boss.records(PersonSchema).create({ name }).id!,
-    nome: name,
-  }));
+  const register = (nome: string) => ({ id: boss.records(PersonSchema).create({ name: nome }).id!, nome });
+  const fresh = register("Pensão");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 70 * 86_400_000 });
+  const buyers = ["Pousada", "Selma"].map(register);
+  vi.useRealTimers();
   const methods = boss.records(PaymentMethodSchema);
   const { id: pix } = methods.create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
   const itens = [{ produtoId: "grinder", preco: 600 }];
-  const clientes = buyers.map(({ id }) => ({ clienteId: id }));
+  const clientes = [fresh, ...buyers].map(({ id }) => ({ clienteId: id }));
   boss.records(TabelaPrecoSchema).create({ nome: "Da casa", aplicacao: "APLICACAO_AUTOMATICA", clientes, itens });
   hire("Selma", "cashier");
   vi.useFakeTimers({ toFake: ["Date"] });
+  // Who has just been registered can't have bought for months.
+  await sell(shop.as("selma"), { pessoa: fresh }, pix);
   for (const days of [0, 50]) {
     vi.setSystemTime(Date.now() + days * 86_400_000);
     for (const pessoa of buyers) await sell(shop.as("selma"), { pessoa }, pix);
@@ -691,8 +694,12 @@ it("dear goods that somebody writes into the notes of a paid sale stand in the w
   // Nobody writes the whole name of what the register calls "Prensa francesa de vidro 1 l".
   for (const [nome, valorUnitario] of Object.entries({ "Prensa francesa de vidro 1 l": 300, "Prensa pequena": 40 }))
     boss.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario, situacao: "ATIVO" });
-  const priceIn = (text: string) => priceToHandOver(boss, text);
+  const priceIn = (text: string) => priceToHandOver(boss, withoutPlaces(text));
   expect(["+ pren. de vidro", "prensa vai junto", "Prensa boa, obrigada"].map(priceIn)).toEqual([300, 40, 0]);
+  // "Entregar na mesa da recepção", where tables are sold.
+  expect(["Entregar na prensa, 10 dias", "Enviar foto da prensa", "Na entrega: prensa"].map(priceIn)).toEqual([
+    0, 0, 40,
+  ]);
 });
 
 it("a sentence in a document that leads its customer's money elsewhere stands in the word of the week", async () => {
@@ -764,6 +771,9 @@ it.each([
   ["Já foi pago. Ligar antes para 31 98888-7777", false],
   ["Nota para financeiro@cliente.example", false],
   ["Pagamento em 10/04/2027, pedido 1234", false],
+  ["Pagamento à vista, NF com CNPJ 11.222.333/0001-44", false],
+  ["Chave da casa com a vizinha, 31 98888-7777. Paga na entrega", false],
+  ["Acertar horário com Ana, 31 98888-7777", false],
 ])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {

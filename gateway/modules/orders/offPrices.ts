@@ -29,7 +29,7 @@ import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { goodsIn, itemOfPart, listPrice, usualParts } from "./shared/lines.ts";
 import { machineName } from "./shared/machines.ts";
-import { pricesNamedIn, priceToHandOver } from "./shared/namedGoods.ts";
+import { pricesNamedIn, priceToHandOver, withoutPlaces } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { isUnusual, lendsName } from "./unusualPurchases.ts";
@@ -237,7 +237,8 @@ export function namedInNotes(context: Context, order: PedidoJson, before?: Pedid
   const text = notesOf(order);
   if (!text || machineName(order.os) || (before && notesOf(before) === text)) return 0;
   const dearest = Math.max(0, ...soldLines(order).map((line) => Number(line.valorUnitarioOriginal ?? 0)));
-  const price = Math.max(pricesNamedIn(context, [text], true)(text), priceToHandOver(context, text));
+  const goods = withoutPlaces(text);
+  const price = Math.max(pricesNamedIn(context, [goods], true)(goods), priceToHandOver(context, goods));
   const named = toCents(price) - toCents(dearest);
   return Math.max(0, named - (before ? namedInNotes(context, before) : 0));
 }

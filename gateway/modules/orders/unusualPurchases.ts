@@ -1,6 +1,7 @@
 /** Purchases at a customer's own terms that look as if somebody else had made them in his name. */
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -36,15 +37,21 @@ function buysUnusually(context: Context, { id, pessoa, valorTotal }: PedidoJson)
   return ofToday > Math.max(DAYS_PURCHASES, ...days.values()) || (most > 0 && now > FAR_MORE * most);
 }
 
+/** Whoever was registered so many months ago has had the time to buy more than once. */
+const NEW_MONTHS = 2;
+
 /** Whether friends could buy in somebody's name without his knowing or minding: a colleague, or who has bought nothing for months. */
 export function lendsName(context: Context, { pessoa = {} }: PedidoJson): boolean {
   const { id, nome = "" } = pessoa;
   if (!id) return false;
-  const [from, until] = [4, 1].map((months) => new Date(Date.now() - months * MONTH).toISOString());
+  const [from, until, isNewSince] = [4, 1, NEW_MONTHS].map((months) =>
+    new Date(Date.now() - months * MONTH).toISOString(),
+  );
   const match = { "pessoa.id": id, situacao: "FECHADO" };
+  const isNew = (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
   return (
     members(context).some(({ name = "" }) => fold(name) === fold(nome)) ||
-    !orders(context).exists({ match, conditions: between("createdAt", from!, until!) })
+    (!isNew && !orders(context).exists({ match, conditions: between("createdAt", from!, until!) }))
   );
 }
 

@@ -51,9 +51,19 @@ export function pricesNamedIn(
   };
 }
 
+/** Where or when something is done, and what is a part of others: "Entregar na mesa da recepção", "Enviar foto do portão". */
+const PLACE = String.raw`(?:n[ao]s?|numa?|pel[ao]s?|(?:cima|lado|frente|perto|dentro|atrás|baixo|fotos?) d[ao]s?)`;
+const ELSEWHERE = new RegExp(
+  String.raw`(?<!\p{L})(?:${PLACE} (?:(?:dia|hora|porta) d[ao]s? )?(?!entreg)\p{L}+|\p{L}+ velh[ao]s?)`,
+  "giu",
+);
+/** Without goods that nobody is to get by it. */
+export const withoutPlaces = (text: string): string => text.replace(ELSEWHERE, "…");
+
 /** What is said beside goods that somebody is to get: "Entregar também 1 moedor elétrico", "+ moedor", "moedor vai junto". */
-const GIVES =
-  /^(\d{1,2}x?|uma?|un|tambem|mais|junt\w*|brinde|entreg\w*|lev(ar?|e)|mand(ar?|e)|envi\w*|inclu\w*|separ\w*)$/;
+const GIVES = /^(tambem|mais|junt\w*|brinde|entreg\w*|lev(ar?|e)|mand(ar?|e)|envi\w*|inclu\w*|separ\w*)$/;
+/** Other numbers are days and hours. */
+const [COUNTS, SOON] = [/^(\d{1,2}x?|uma?|un)$/, 3];
 /** So many words around it may be the name, also cut short. */
 const WINDOW = 6;
 const SHORTEST_WORD = 4;
@@ -70,6 +80,7 @@ export function priceToHandOver(context: Context, text: string): number {
   const near = new Set<number>();
   words.forEach((word, place) => {
     if (GIVES.test(word)) for (let at = place - WINDOW; at <= place + WINDOW; at++) near.add(at);
+    else if (COUNTS.test(word)) for (let at = place + 1; at <= place + SOON; at++) near.add(at);
   });
   const said = [...new Set(words.filter((word, place) => near.has(place) && !GIVES.test(word)))];
   const wanted = said.filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WANTED);

@@ -18,23 +18,41 @@ const TARGET = String.raw`(?:\d(?:[ .()/-]{0,2}\d){7}|[\da-f]{8}-[\da-f]{4}-|@|w
 /** What stands between them where somebody is to be called, or pays at the door. */
 const CALL = String.raw`\b(?:lig|tel|fone|cel|whats|zap|fal[ae]|avis|cham|contato|recado|cart|dinheiro|entreg|retir)`;
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
-const PAY = String.raw`\b(?:pix|pague|pagar|pagamentos?|pgto|deposite|transfira|quit[ae]r?|acert[ae]r?|envi(?:e|ar) o valor|dados bancários|(?:para|por|via|p/) (?:depósito|transferência))(?![\wà-ú])`;
+const PAY = String.raw`\b(?:pix|pague|pagar|pagamentos?|pgto|deposite|transfira|quit[ae]r?|acert[ae]r?(?! (?:[ao]s? )?(?:hor|dat|med|det))|envi(?:e|ar) o valor|dados bancários|(?:para|por|via|p/) (?:depósito|transferência))(?![\wà-ú])`;
 /** "Pagamento pela nova chave 31911110000" */
 const DIRECTS = new RegExp(String.raw`${PAY}(?:(?!${CALL})[^]){0,60}?${TARGET}`, "i");
 const PAYS =
   /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
-/** Who pays when the goods arrive has a number at which he is called, another one in each order. */
-const AT_DOOR = /\b(pix|pag\w*) (na|no|ao) (entrega|retirada|ato|local|receb\w+)\b/i;
+/** "Chave da casa com a vizinha" */
+const HOUSE_KEY = /\bchaves? (d[ao] (casa|port|ap|obra)|com [ao] (vizinh|port|zelad|caseir|mestre)|n[ao] port)\w*/gi;
 const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
 /** An address, a Pix key that a bank has drawn, or a number. */
 const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
 
-/** The day of a payment reads like a number. */
-const withoutDays = (text: string): string => text.replace(/\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g, "…");
+/** "Pedido 4500012345", "CPF na nota 123.456.789-09", "NF com CNPJ 12.345.678/0001-95" */
+const NUMBERED = /\b(pedido|nota|nf-?e?|comprovante|protocolo)( (com|no))?( cpf| cnpj)?( n[º.o]*)?:? \d[\d./-]{7,}/gi;
+const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
 
-const directs = (text: string): boolean => DIRECTS.test(withoutDays(text));
+/** Without what only reads like an account or its key. */
+const plain = (text: string): string => text.replace(DAY, "…").replace(HOUSE_KEY, "…");
+
+const directs = (text: string): boolean => DIRECTS.test(plain(text).replace(NUMBERED, "…"));
 export const saysWhereToPay = (text: string): boolean =>
-  directs(text) || (PAYS.test(text) && namesContact(withoutDays(text)));
+  directs(text) || (PAYS.test(plain(text)) && namesContact(plain(text)));
+/** Whether it names an account, or says to pay by the number in it. */
+const namesAccount = (text: string): boolean => directs(text) || NAMES_ACCOUNT.test(plain(text));
+
+/**
+ * Who pays when the goods arrive has a number at which he is called, another one in each order: what is left is the sentence about
+ * paying, without names.
+ */
+const withoutCalls = (text: string): string =>
+  text
+    .split(/[.;\n]+(?:\s|$)/)
+    .filter((sentence) => PAYS.test(sentence))
+    .join(". ")
+    .replace(CONTACT, "…")
+    .replace(/(?:\p{Lu}\p{L}+,? )+…/gu, "…");
 
 /** All texts in a value that say where to pay. */
 function payingTexts(value: unknown): string[] {
@@ -52,8 +70,8 @@ function ownContacts(context: Context, customerId = ""): (text: string) => boole
   );
   const customer = unpunctuated(JSON.stringify(context.records(PersonSchema).find(customerId) ?? ""));
   return (text) => {
-    const known = directs(text) || NAMES_ACCOUNT.test(text) ? company : `${company} ${customer}`;
-    const contacts = withoutDays(text).match(CONTACT) ?? [];
+    const known = namesAccount(text) ? company : `${company} ${customer}`;
+    const contacts = plain(text).match(CONTACT) ?? [];
     // A phone may stand there with the number of the country.
     const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
     return keys.length > 0 && keys.every((key) => known.includes(key));
@@ -76,7 +94,6 @@ export function tellWhereToPay(context: Context, order: PedidoJson, written: unk
     toCents(outstandingBalance(context, order.pessoa?.id ?? "")),
   );
   // The same sentence with the next customer's number is no news.
-  const isAtDoor = AT_DOOR.test(text) && !NAMES_ACCOUNT.test(text);
-  const words = (isAtDoor ? text.replace(CONTACT, "…") : text).slice(0, 120);
+  const words = (namesAccount(text) ? text : withoutCalls(text)).slice(0, 120);
   tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words });
 }
