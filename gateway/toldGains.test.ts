@@ -299,12 +299,15 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
     people.create({ name, tags: [{ value: "salesman" }], vendedor: { comissao: 5 } }),
   );
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const nobody = people.create({ name: "Vendas Balcão", tags: [{ value: "salesman" }] }).id;
   // Whoever buys as "Consumidor final" is mostly somebody else.
   for (const name of ["Cliente dele", "Consumidor final"]) {
     const buyer = { pessoa: { id: people.create({ name }).id } };
     await post(fausto, "/pedidos", { pedido: { tipo: "orc", produtos, ...buyer, vendedor: { id: his!.id } } });
-    for (let more = 0; more < 50; more++)
-      await post(silvano, "/pedidos", { pedido: { tipo: "orc", ...buyer, vendedor: { id: own!.id } } });
+    for (let more = 0; more < 100; more++)
+      await post(silvano, "/pedidos", {
+        pedido: { tipo: "orc", ...buyer, vendedor: { id: more % 2 ? own!.id : nobody } },
+      });
     await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
   }
   // So does whoever has looked at a machine that another one repairs, and not at the next car of the same owner.
