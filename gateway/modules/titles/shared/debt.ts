@@ -14,8 +14,8 @@ import {
   toCents,
   type Cents,
 } from "../../../../src/core/money/money.ts";
-import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isBooked, moneyFor, principalLeft, principalOf } from "../../../../src/modules/titles/shared/principal.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 
 export { isBooked, moneyFor, principalLeft, principalOf };
 
@@ -34,9 +34,10 @@ export interface Debt {
 }
 
 /** The day after which a title is late: on days without banks, card companies pay nothing. */
-export function dueDay({ vencimento, tipoPagamento }: ContasJson, day: Day): Day {
-  if (!vencimento) return day;
-  return isPassedOn(tipoPagamento) ? toBusinessDay(dayOf(vencimento), isBusinessDay) : dayOf(vencimento);
+export function dueDay(title: ContasJson, day: Day): Day {
+  if (!title.vencimento) return day;
+  const due = dayOf(title.vencimento);
+  return isOperators(title) ? toBusinessDay(due, isBusinessDay) : due;
 }
 
 /** The sum of open amount × days since the due date, for the interest, and the number of these days. */
