@@ -1,6 +1,7 @@
 /** Goods are in one place at a time: in stock, on a truck, with the customer or back. */
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
@@ -421,4 +422,14 @@ it("goods of a batch that was blocked stay in the house, whatever the company le
     5,
   ]);
   expect(products.get(cheese).quantidadeEstoqueTotal).toBe(5);
+});
+
+it("who asks for more than there is reads which other open sale has it", async () => {
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, bloquearEstoqueNegativo: true } });
+  const id = await sell(20);
+  expect(await change(id, 21)).toMatch(/ em PADRAO\.$/);
+  expect(await outcome(sell(1))).toContain(`Em aberto com este produto: Pedido Nº ${order(id).numero}.`);
+  configs.update("loja", config);
 });

@@ -800,16 +800,16 @@ function settle(
   return data;
 }
 
-/** The sales that have taken the product last and are still open: customers may have given it up, and it lies on the shelf. */
-function openSalesWith(context: Context, produtoId = "", estoqueId = ""): string {
+/** Other sales that have taken the product last and are still open: customers may have given it up, and it lies on the shelf. */
+function openSalesWith(context: Context, produtoId = "", { estoqueId, origemId: own }: MovimentoEstoqueJson): string {
   if (!context.caller.user) return "";
   const last = context.records(MovimentoEstoqueSchema).list({
     match: { produtoId, estoqueId, tipo: "SAIDA", origem: "VENDA" },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: 5,
   });
-  const ids = [...new Set(last.filter(({ estornoDeId }) => !estornoDeId).map(({ origemId = "" }) => origemId))];
-  const open = ids
+  const others = last.filter(({ estornoDeId, origemId }) => !estornoDeId && origemId !== own);
+  const open = [...new Set(others.map(({ origemId = "" }) => origemId))]
     .map((id) => context.records(PedidoSchema).find(id))
     .filter(
       (order) => order?.situacao === "PENDENTE" && order.produtos?.some((line) => productIdOf(line) === produtoId),
@@ -823,9 +823,10 @@ function checkEnough(
   context: Context,
   product: ProdutoJson,
   held: EstoqueJson,
-  { origem, estoqueId, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson,
+  movement: MovimentoEstoqueJson,
   known?: ReadonlySet<string>,
 ): void {
+  const { origem, estoqueId, estoqueNome, quantidade = 0 } = movement;
   const { nome, un } = product;
   if (!sourceFacts(origem).takesFromShelf || (held.quantidade! + quantidade >= 0 && !product.hasBatchControl)) return;
   const isStrict = context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo;
@@ -844,7 +845,7 @@ function checkEnough(
   throw new Refusal(
     409,
     "ESTOQUE_INSUFICIENTE",
-    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.${more}${openSalesWith(context, product.id, estoqueId)}`,
+    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.${more}${openSalesWith(context, product.id, movement)}`,
   );
 }
 
