@@ -207,7 +207,8 @@ function askForLink(): never {
 rule(AuthService.method.newPassword, async (request, context) => {
   const { username = "", currentPassword = "", newPassword = "", repeatedNewPassword = "", token = "" } = request;
   const { store } = context;
-  const known = token ? undefined : await authenticate(store, username, currentPassword, askForLink);
+  const { ip } = context.caller;
+  const known = token ? undefined : await authenticate(store, username, currentPassword, askForLink, { ip });
   if (known && hasSecondFactor(store, known))
     throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
