@@ -77,7 +77,9 @@ function withMachines(sources: readonly PedidoJson[]): readonly PedidoJson[] {
 function withDays(sources: readonly PedidoJson[]): readonly PedidoJson[] {
   const dayIn = ({ dataHoraEntrega, previsaoEntrega, createdAt }: PedidoJson) =>
     dayText(dayOf((dataHoraEntrega ?? previsaoEntrega ?? createdAt)!)).slice(0, 5);
-  if (sources[0]!.tipo !== "ped" || new Set(sources.map(dayIn)).size < 2) return sources;
+  // Guests who sit at their tables past midnight have one evening.
+  const isMeant = sources.every(({ tipo, consumptionControl }) => tipo === "ped" && !consumptionControl?.number);
+  if (!isMeant || new Set(sources.map(dayIn)).size < 2) return sources;
   return sources.map((order) => ({
     ...order,
     produtos: order.produtos?.map((line) => ({
