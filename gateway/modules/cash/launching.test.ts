@@ -1444,3 +1444,13 @@ it("a payout pays what its line names: no other company's sales, no other kind o
   expect(await launched(bank, 1035)).toMatch(/945,00 em aberto em 1 conta. Os outros R\$.90,00/);
   expect([await launched(bank, 1035, "SIM"), isPaid(insurer), isPaid(card)]).toEqual(["done", true, false]);
 });
+
+it("a Pix that a count has found is there once, though its closing was accepted days later", async () => {
+  const bank = makeBank();
+  const closing = ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(44)) });
+  const found = { source: "ACERTO", sourceId: closing.id, tipoPagamento: "PIX", descricao: "Contado" } as const;
+  bank.books(39, 38.47, found);
+  await bank.says([44, 38.47, "PIX RECEBIDO ZORAIDE FLORES"]);
+  expect(await launched(bank, 38.47)).toMatch(/38,47 já estão em .*Contado/);
+  expect([await launched(bank, 38.47, "SIM"), bank.balance()]).toEqual(["done", 38_47]);
+});

@@ -12,14 +12,14 @@ import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
-import { mayStand, standingAround } from "./counterparts.ts";
+import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
-import { AGAIN_DAYS, around, isLessFee, NEAR, TWIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, around, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 
@@ -28,7 +28,15 @@ function twinOf({ context, line, account, payers, sender }: Asked): MovimentoCai
   const { id: lineId, caixaId, valor, data = "" } = line;
   const found = context
     .records(MovimentoCaixaSchema)
-    .list({ match: { valor }, conditions: around([data], TWIN_DAYS), orderBy: [{ fieldName: "createdAt" }] });
+    .list({
+      match: { valor },
+      conditions: around([data], TWIN_DAYS, WIDE.movement),
+      orderBy: [{ fieldName: "createdAt" }],
+    })
+    .filter(
+      (one) =>
+        dayNumber(one.source === "ACERTO" ? countedAt(context, one) : one.createdAt) - dayNumber(data) <= TWIN_DAYS,
+    );
   /** Whether the movement is or was matched with another line. */
   const isTaken = (movement: MovimentoCaixaJson) =>
     [...lines(context).list({ match: { movimentoCaixaId: movement.id } }), ...linesOf(context, movement)].some(

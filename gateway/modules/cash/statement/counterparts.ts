@@ -15,6 +15,7 @@ import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { EXPLAINED } from "../shared/counted.ts";
+import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
 import { wasOtherMoney } from "../shared/shownByBank.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
@@ -48,6 +49,10 @@ export const isCorrection = (
     toCents(
       context.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId, tipoPagamento, caixa } }),
     ) <= 0);
+
+/** The day whose count has found this money: some are decided on days later. */
+export const countedAt = (context: Context, { sourceId = "", createdAt }: MovimentoCaixaJson): Day =>
+  dayOf(closings(context).find(sourceId)?.dataHoraFinal ?? createdAt!);
 
 /**
  * Whether a line may stand for the movement alone. What was taken back counts as if it had never been, with what took it back; but where the bank

@@ -21,7 +21,7 @@ import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/stat
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, listed, openIn, paysPart, type Recogniser } from "./asked.ts";
 import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
-import { mayStand, standingAround } from "./counterparts.ts";
+import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { launch } from "./launching.ts";
@@ -223,14 +223,17 @@ function typedAsCash(context: Context, { data = "" }: ExtratoLancamentoJson): Mi
   const found = context
     .records(MovimentoCaixaSchema)
     .list({ match, conditions: around([data], PAYOUT_DAYS, GROUP_DAYS), orderBy: [{ fieldName: "createdAt" }] });
-  const countedAt = ({ sourceId = "", createdAt }: MovimentoCaixaJson) =>
-    dayOf(closings(context).find(sourceId)?.dataHoraFinal ?? createdAt!);
   const standing = withoutLines(context, found).filter(
-    (one) => countedAt(one) <= dayOf(data) && mayStand(context, one) && mayBeHere(context, one),
+    (one) => countedAt(context, one) <= dayOf(data) && mayStand(context, one) && mayBeHere(context, one),
   );
   return someOf(standing)
     .filter(({ length }) => length)
-    .map((counted) => ({ counted, sold: countedIn(counted), days: counted.map(countedAt), strange: KNOWN }));
+    .map((counted) => ({
+      counted,
+      sold: countedIn(counted),
+      days: counted.map((one) => countedAt(context, one)),
+      strange: KNOWN,
+    }));
 }
 
 /** Sales that were typed as another kind of card, as the till's count has found, or as another company's: many shops have a machine of each. */
