@@ -73,6 +73,8 @@ interface Payout extends Sales, Beside {
 
 /** So doubtful is each day between a line and its sales. */
 const PER_DAY = 4;
+/** Several sales that come to the line to the cent are rather late. */
+const PER_DAY_EXACT = 0.5;
 /** Something that waits to be taken off, or that a till's count has found. */
 const KNOWN = 1;
 /** Any fee of a company whose last payouts are not known. */
@@ -154,10 +156,11 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const payout = { ...own, ...beside, kept: owedIn(own.sales) - owedIn(bills) - backIn(refunds) - money.come };
   const fee = doubtOfFee(money, payout);
   if (fee === undefined) return [];
+  const perDay = payout.kept || own.sales.length < 2 ? PER_DAY : PER_DAY_EXACT;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
   return [
-    { ...payout, doubt: fee + missing + own.apart * PER_DAY + own.strange + (bills.length + refunds.length) * KNOWN },
+    { ...payout, doubt: fee + missing + own.apart * perDay + own.strange + (bills.length + refunds.length) * KNOWN },
   ];
 }
 
