@@ -111,6 +111,9 @@ export type Recogniser = (asked: Asked) => SameMoney | readonly SameMoney[] | un
 /** Nobody reads about more possibilities than these before he launches a line. */
 export const MOST = 3;
 
+/** Whether the line is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
+export const isHalf = ({ paid }: Asked, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
+
 export const onDay = (moment = ""): string => dayText(dayOf(moment));
 
 /** How much is open in these invoices, all of one person. */

@@ -10,7 +10,17 @@ import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
-import { type Asked, listed, onDay, openIn, paysAll, paysPart, type Recogniser, type SameMoney } from "./asked.ts";
+import {
+  type Asked,
+  isHalf,
+  listed,
+  onDay,
+  openIn,
+  paysAll,
+  paysPart,
+  type Recogniser,
+  type SameMoney,
+} from "./asked.ts";
 import { comingTo, mostOf } from "./groups.ts";
 import { openBeside } from "./groupsAround.ts";
 import {
@@ -171,11 +181,6 @@ function withLost(asked: Asked): SameMoney[] {
   ];
 }
 
-const isHalf =
-  ({ paid }: Asked) =>
-  ({ owed }: Invoice): boolean =>
-    Math.abs(paid * 2 - owed) <= 1;
-
 /** A part of what is owed to whom the line names, or more than that: an advance, a half, but no part of a boleto. */
 const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
   asked.accounts.flatMap((own) => {
@@ -183,7 +188,7 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     if (isBoleto(line.descricao)) return [];
     const over = ofMonthsOver(asked, own);
     if (paid >= owedIn(over)) return { doubt: 35, same: paysWhole(asked, over) };
-    const half = own.find(isHalf(asked));
+    const half = own.find(({ owed }) => isHalf(asked, owed));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
     // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned.
     const isReckoned = paid % 10_00 === 0 || own.some((one) => isOfWages(one) || one.title?.origem === COMMISSION);
@@ -289,7 +294,7 @@ export const otherBills: Recogniser = (asked) => {
   const lost = withLost(asked);
   const found = [
     ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
-    ...(isBoleto(line.descricao) ? [] : near.filter(isHalf(asked))).map((bill) => ({
+    ...(isBoleto(line.descricao) ? [] : near.filter(({ owed }) => isHalf(asked, owed))).map((bill) => ({
       doubt: strangeness(told, bill) + 15 + Math.abs(daysLate(asked, bill)) / 2,
       same: () => paysPart(asked, [bill]),
     })),

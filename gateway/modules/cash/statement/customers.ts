@@ -9,7 +9,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, usuallyFor, withoutLines } from "../shared/statementLines.ts";
-import { type Asked, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, isHalf, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { askedBy, proposalOf, standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -218,9 +218,6 @@ function isAbout(paid: Cents, own: Account): boolean {
   return paid >= least - most1 && paid <= most + most1;
 }
 
-/** Whether it is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
-const isHalf = (paid: Cents, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
-
 /** Whether people pay such a part: a round amount, and neither next to nothing nor nearly all. */
 const isPart = (paid: Cents, owed: Cents): boolean => paid % 50_00 === 0 && paid * 5 >= owed && paid * 5 <= owed * 4;
 
@@ -238,7 +235,7 @@ const aPart =
     );
   };
 
-const aHalf = aPart(({ paid }, owed) => isHalf(paid, owed));
+const aHalf = aPart(isHalf);
 
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
@@ -255,7 +252,7 @@ type Ways = readonly (readonly [doubt: number, way: Way])[];
 const usualWays: Ways = [
   [0, exactly],
   [3, nearly],
-  [10, (asked, account) => (isHalf(asked.paid, owedIn(account)) ? about(asked, account) : undefined)],
+  [10, (asked, account) => (isHalf(asked, owedIn(account)) ? about(asked, account) : undefined)],
   [12, aHalf],
 ];
 
