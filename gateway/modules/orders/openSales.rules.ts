@@ -7,9 +7,10 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
+import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { releasedLines, soldLines } from "../../../src/modules/orders/shared/limits.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -57,8 +58,8 @@ export const isRepair = ({ tipo, produtos, servicos, os }: PedidoJson): boolean 
 const worthOf = (order: PedidoJson): Cents => {
   const released = order.liberacao?.userId ? releasedLines(order) : new Set();
   const listed = soldLines(order).reduce(
-    (sum, { id, comodato, valorTotal, valorUnitarioOriginal, quantidade }) =>
-      sum + (comodato || released.has(id) ? toCents(valorTotal) : lineTotal(valorUnitarioOriginal, quantidade)),
+    (all, { id, comodato, valorTotal, valorUnitarioOriginal, quantidade }) =>
+      all + (comodato || released.has(id) ? toCents(valorTotal) : lineTotal(valorUnitarioOriginal, quantidade)),
     -toCents(order.liberacao?.geralValor),
   );
   return Math.max(toCents(order.totalVisto?.pediu), listed);
@@ -110,13 +111,34 @@ function paidByMonth(context: Context, personId: string): Cents {
   return Math.max(0, ...bills);
 }
 
+/** Who has paid so much in advance waits for what is made for him. */
+const DEPOSIT = 0.3;
+const FEW_JOBS = 5;
+
+/** How many days the company usually takes for what its customers have paid a part of in advance. */
+function daysOfJobs(context: Context): number {
+  const closed = orders(context).parts(["createdAt", "dataHoraFechamento", "pagamentos", "valorTotal"], {
+    match: { tipo: "ped", situacao: "FECHADO" },
+    conditions: [{ fieldName: "dataHoraFechamento", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS)) }],
+  });
+  const jobs = Array.from(closed).flatMap(({ createdAt, dataHoraFechamento, pagamentos = [], valorTotal = 0 }) => {
+    const last = dayOf(dataHoraFechamento!);
+    const early = pagamentos.filter((payment) => isEffective(payment) && dayOf(payment.createdAt ?? last) < last);
+    const isJob = early.length && sum(early.map(({ valorPago }) => valorPago)) >= DEPOSIT * valorTotal;
+    return isJob ? daysBetween(dayOf(createdAt!), last) : [];
+  });
+  const usual = jobs.toSorted((a, b) => a - b)[Math.floor(0.75 * jobs.length)];
+  return jobs.length < FEW_JOBS ? 0 : Math.min(usual!, REPAIR_DAYS);
+}
+
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
-function dueFrom(context: Context, order: PedidoJson, ordered: string): string {
+function dueFrom(context: Context, order: PedidoJson, ordered: string, jobDays: number): string {
   const { previsaoEntrega = "", primeiraEntrega, rentCar, pessoa } = order;
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
   const after = (days: number, moment = ordered) => startOf(addDays(dayOf(moment), days));
-  const earliest = isRepair(order) ? after(REPAIR_DAYS) : ordered;
+  const hasDeposit = Number(order.valorTotalPago ?? 0) >= DEPOSIT * fromCents(worthOf(order));
+  const earliest = isRepair(order) ? after(REPAIR_DAYS) : hasDeposit ? after(jobDays) : ordered;
   const latest = after(pessoa?.id ? MOST_DAYS : FEW_DAYS);
   // Nobody has ordered it for later.
   if (!pessoa?.nome) return earliest;
@@ -180,10 +202,11 @@ export function tellOpenSales(context: Context): void {
   const news = new Set<string>();
   const monthly = new Map<string, Cents>();
   const lastMonth = startOf(addDays(today(), -MONTH_DAYS));
+  const jobDays = daysOfJobs(context);
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
-    const isRipe = (moment: string) => dueFrom(context, order, moment) < until;
+    const isRipe = (moment: string) => dueFrom(context, order, moment, jobDays) < until;
     if (missing <= 0 || !entryMoments(order).some(isRipe) || !isGone(context, order)) continue;
     const { id: personId = "" } = order.pessoa ?? {};
     if (!monthly.has(personId)) monthly.set(personId, personId ? paidByMonth(context, personId) : 0);
@@ -207,7 +230,7 @@ export function tellOpenSales(context: Context): void {
     }
   }
   const all = [...writers.values()].toSorted((one, other) => other.cents - one.cents);
-  const isNews = all.reduce((sum, { cents }) => sum + cents, 0) >= WORTH_A_LOOK;
+  const isNews = all.reduce((total, { cents }) => total + cents, 0) >= WORTH_A_LOOK;
   context.transaction(() => {
     const kept = Object.entries(told).flatMap(([id, now]) => {
       const one = isNews || !news.has(id) ? now : known[id];

@@ -317,3 +317,29 @@ it("a few reais call nobody until there are more of them", async () => {
   const both = expect.stringMatching(/^Bruno: 2 vendas, R\$\s120,00$/);
   expect(told).toEqual([undefined, undefined, undefined, both, both]);
 });
+
+it("who has paid a part in advance waits for as long as others did before him", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2036, 2, day, 15)));
+  const bruno = shop.as("bruno");
+  const pay = (id: string, valorPago: number) =>
+    shop.call(bruno, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  const order = async () => {
+    const pedido = { produtos: [{ produtoId: "grinder", quantidade: 1 }] };
+    const { id } = (await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", { pedido })).pedido;
+    await pay(id!, 300);
+    return id!;
+  };
+  at(1);
+  const jobs = await Promise.all(Array.from({ length: 5 }, order));
+  at(13);
+  for (const id of jobs) await pay(id, 389);
+  await order();
+  const toldOn = (day: number) => {
+    at(day);
+    tellOpenSales(boss);
+    const notices = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt > "2036");
+    return notices.filter(({ title }) => title?.includes("ainda a pagar")).length;
+  };
+  expect([22, 40].map(toldOn)).toEqual([0, 1]);
+});
