@@ -62,8 +62,8 @@ export const withoutPlaces = (text: string): string => text.replace(ELSEWHERE, "
 
 /** What is said beside goods that somebody is to get: "Entregar também 1 moedor elétrico", "+ moedor", "moedor vai junto". */
 const GIVES = /^(tambem|mais|junt\w*|brinde|entreg\w*|lev(ar?|e)|mand(ar?|e)|envi\w*|inclu\w*|separ\w*)$/;
-/** Other numbers are days and hours. */
-const [COUNTS, SOON] = [/^(\d{1,2}x?|uma?|un)$/, 3];
+/** Larger numbers are days and houses. */
+const [COUNTS, SOON] = [/^(1?\dx?|uma?|un)$/, 3];
 /** So many words around it may be the name, also cut short. */
 const WINDOW = 6;
 const SHORTEST_WORD = 4;
