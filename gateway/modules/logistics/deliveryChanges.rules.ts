@@ -108,7 +108,9 @@ const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([
 function followAddress(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   if (isBroughtAfterwards(context, order, before)) {
     const place = placeIn(factsNow(context, order));
-    tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual: false });
+    // Many say only after they have paid that they want it brought: that stands in the word of the week.
+    const isUsual = isBeingSold(context, before);
+    tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual });
     return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
   }
   if (addressee(order) === addressee(before)) return order;
