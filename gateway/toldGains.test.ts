@@ -33,6 +33,7 @@ import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { authorOf } from "./modules/orders/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
+import { noteWritten } from "./modules/messages/shared/writtenToMany.ts";
 import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
 import { priceToHandOver, withoutPlaces } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
@@ -119,6 +120,22 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
   const report = { subject: "Financeiro", message: "Nova chave Pix", fileName: "aviso.pdf", format: "PDF", data };
   await post(bruno, "/reports/send-by-email", { email: "c101@x.example", ...report });
   expect(toldOf("Bruno").toSorted()).toEqual(["Bruno enviou 70 SMS hoje", "Bruno escreveu a 103 contatos hoje"]);
+});
+
+it("who writes to as many customers every day is told of on the first days, and then with twice as many", async () => {
+  hire("Zuleica");
+  const start = Date.now() - 10 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const called = [60, 60, 60, 60, 60, 130].map((count, day) => {
+    vi.setSystemTime(start + day * 86_400_000);
+    noteWritten(
+      shop.as("zuleica"),
+      Array.from({ length: count }, (_, number) => `v${number}@x.example`),
+    );
+    return !inboxOf(boss, "loja.admin").findLast(({ title }) => title?.startsWith("Zuleica escreveu"))!.read;
+  });
+  vi.useRealTimers();
+  expect(called).toEqual([true, true, true, false, false, true]);
 });
 
 it("a number that somebody types into the documents of many customers counts as written to them", async () => {

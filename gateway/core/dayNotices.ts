@@ -78,12 +78,18 @@ interface DayCount {
   callsFrom?: number;
   /** So many stand in the word of the week, in place of two. */
   leastOfWeek?: number;
+  /** Some do it every day, as with messages: as much as on other days is no news. */
+  isHabit?: boolean;
 }
 
 /** Tells a user, or adds to what he was told of this today. `entry` makes the whole notice; the older it is, the lower it stands in the text. */
 function tellOrAdd(
   context: Context,
-  { event, of, entry }: { event: string; of: string; entry: (known: JsonObject, usual: () => Cents) => DayNotice },
+  {
+    event,
+    of,
+    entry,
+  }: { event: string; of: string; entry: (known: JsonObject, usual: (least?: number) => number) => DayNotice },
   userId: string,
 ): void {
   const daySumOf = `${event} ${of}`;
@@ -91,7 +97,9 @@ function tellOrAdd(
     .records(NotificationSchema)
     .list({ match: { userId }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] })
     .find(({ data }) => data?.daySumOf === daySumOf);
-  const { line, isNews, data, title, ...more } = entry(known?.data ?? {}, () => usualDay(context, userId, daySumOf));
+  const { line, isNews, data, title, ...more } = entry(known?.data ?? {}, (least) =>
+    usualDay(context, userId, daySumOf, least),
+  );
   const body = shorten([inOneLine(line), known?.body].filter(Boolean).join("\n"));
   // What comes to a notice that nobody has opened yet is read with it.
   const isWaiting = known && !known.read && !known.archived;
@@ -112,10 +120,11 @@ function tellOrAdd(
 const toldIn = (context: Context, userId: string, from: string, until: string): NotificationJson[] =>
   context.records(NotificationSchema).list({ match: { userId }, conditions: between("createdAt", from, until) });
 
-/** What a user was told of it on an ordinary day of the last weeks. The word of the week has it, too. */
-function usualDay(context: Context, userId: string, daySumOf: string): Cents {
+/** What a user was told of it on an ordinary day of the last weeks, of those with at least so much. The word of the week has it, too. */
+function usualDay(context: Context, userId: string, daySumOf: string, least = 0): number {
   const days = toldIn(context, userId, startOf(addDays(today(), -USUAL_DAYS)), startOf(today()))
-    .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? 0)] : []))
+    .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? data.count ?? 0)] : []))
+    .filter((one) => one >= least)
     .toSorted((one, other) => one - other);
   return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) * BUSY)]!;
 }
@@ -169,19 +178,20 @@ export function tellOfDay(
 export function countOfDay(
   context: Context,
   event: string,
-  { about, names, titleOf, isUsual, callsFrom = 2, leastOfWeek = 2 }: DayCount,
+  { about, names, titleOf, isUsual, callsFrom = 2, leastOfWeek = 2, isHabit = false }: DayCount,
   userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
-  const entry = (known: JsonObject): DayNotice => {
+  const entry = (known: JsonObject, usual: (least: number) => number): DayNotice => {
     const count = names.length + Number(known.count ?? 0);
     const told = Number(known.told ?? 0);
-    const isNews = !isUsual || count >= Math.max(callsFrom, 2 * told);
+    const isMuch = !isUsual || count >= Math.max(callsFrom, 2 * told);
+    const isNews = isMuch && !(isHabit && count < 2 * usual(callsFrom));
     return {
       title: titleOf(count),
       line: `Por ${name}: ${someOf(names)}`,
       isNews,
-      data: { count, told: isNews ? count : told, leastOfWeek },
+      data: { count, told: isNews ? count : told, leastOfWeek, isHabit },
     };
   };
   for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
@@ -266,9 +276,14 @@ function sumsOfWeek(
 }
 
 /** What was only counted, by its days. */
-function countsOfWeek(notices: readonly NotificationJson[]): string[] {
+function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): string[] {
   const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
-  if (total("count") - total("told") < Number(notices[0]!.data!.leastOfWeek ?? 2)) return [];
+  const { leastOfWeek = 2, isHabit, daySumOf } = notices[0]!.data!;
+  const count = total("count");
+  if (count - total("told") < Number(leastOfWeek)) return [];
+  const last = told[String(daySumOf)];
+  if (isHabit && last && goesOn(last.day, last.cents, count)) return [];
+  if (isHabit) told[String(daySumOf)] = { day: today(), cents: count };
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
   return Array.from(
     days,
@@ -290,7 +305,7 @@ function textOfWeek(notices: readonly NotificationJson[], lately: readonly Notif
     lately,
     told,
   );
-  const lines = [...sums, ...[...counted.values()].flatMap(countsOfWeek)];
+  const lines = [...sums, ...[...counted.values()].flatMap((own) => countsOfWeek(own, told))];
   return shorten(lines.join("\n"), MOST_OF_WEEK);
 }
 

@@ -48,13 +48,14 @@ export function noteWritten(context: Context, to: readonly string[], sms = 0): v
   const added = [...new Set(to)].filter((address) => !known.has(address));
   const all = [...known, ...added];
   store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT), sms: texts } });
+  const entry = { isUsual: true, callsFrom: MANY, isHabit: true };
   if (sms && texts >= MANY) {
     const names = Array<string>(before < MANY ? texts : sms).fill(to[0]!);
     const titleOf = (count: number) => `${user.name} enviou ${count} SMS hoje`;
-    countOfDay(context, event, { about: "SMS", names, titleOf, isUsual: true, callsFrom: MANY });
+    countOfDay(context, event, { ...entry, about: "SMS", names, titleOf });
   }
   if (!added.length || all.length < SOME) return;
   const names = known.size < SOME ? all : added;
   const titleOf = (count: number) => `${user.name} escreveu a ${countText(count, "contato", "contatos")} hoje`;
-  countOfDay(context, event, { about: "", names, titleOf, isUsual: true, callsFrom: MANY });
+  countOfDay(context, event, { ...entry, about: "", names, titleOf });
 }
