@@ -69,8 +69,10 @@ function isInHours(rule: DescontoJson, at: Date): boolean {
   const passesMidnight = end < start;
   const isAfterMidnight = passesMidnight && now < end;
   if (!(passesMidnight ? now >= start || isAfterMidnight : now >= start && now < end)) return false;
-  const day = (at.getDay() + (isAfterMidnight ? 6 : 0)) % 7;
-  return !dayFlags.some((flag) => rule[flag]) || Boolean(rule[dayFlags[day]]);
+  const begun = new Date(at);
+  if (isAfterMidnight) begun.setDate(begun.getDate() - 1);
+  if (isYetToStart(rule, begun) || isOver(rule, begun)) return false;
+  return !dayFlags.some((flag) => rule[flag]) || Boolean(rule[dayFlags[begun.getDay()]]);
 }
 
 /** Whether the rule's last day is over. */
@@ -86,13 +88,7 @@ export type Rule = DescontoJson & { since?: string };
 /** Whether the rule applied at this time; one that was switched off applied until then. */
 export function isInTime(rule: Rule, at: Date): boolean {
   const moment = at.toISOString();
-  return (
-    (isActive(rule) || moment < (rule.updatedAt ?? "")) &&
-    moment >= (rule.since ?? "") &&
-    !isYetToStart(rule, at) &&
-    !isOver(rule, at) &&
-    isInHours(rule, at)
-  );
+  return (isActive(rule) || moment < (rule.updatedAt ?? "")) && moment >= (rule.since ?? "") && isInHours(rule, at);
 }
 
 /** The same, for the lines of a sale: hundreds may have come at one moment. */

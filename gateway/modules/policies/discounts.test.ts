@@ -60,6 +60,12 @@ describe("a rule", () => {
     ["on another day", friday, saleAt("2026-03-07T10:00"), false],
     ["on its last day", { validadeAte: "2026-03-06T03:00:00Z" }, saleAt("2026-03-06T23:59"), true],
     ["the day after", { validadeAte: "2026-03-06T03:00:00Z" }, saleAt("2026-03-07T00:00"), false],
+    [
+      "past midnight, of its last day",
+      { validadeAte: "2026-03-06T03:00:00Z", horaInicio: "22:00", horaFim: "02:00" },
+      saleAt("2026-03-07T01:30"),
+      true,
+    ],
     ["for exactly its amount", { valorVendaMaiorQue: 100 }, saleAt("2026-03-06T10:00"), true],
     ["below its amount", { valorVendaMaiorQue: 100.01 }, saleAt("2026-03-06T10:00"), false],
     ["of the store", { canais: ["CANAL_VENDA_LOJA_VIRTUAL"] }, saleAt("2026-03-06T10:00"), false],
