@@ -10,6 +10,7 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isOfEarlierShift } from "../../../src/modules/cash/shared/closings.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -54,12 +55,15 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const open = currentTurn(context);
     if (open?.comAbertura)
       throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. ${wayOut(open)}`);
+    // Nobody has counted what the last shift took: it lies in the drawer, too.
+    const uncounted = open && isOfEarlierShift(open) ? Math.max(0, cashIn(context, open)) : 0;
     const begun = open ?? beginTurn(context);
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
-    const amount = toCents(request.valor);
+    const typed = toCents(request.valor);
     const descricao = described("Troco de abertura", request.motivo);
     const comesFrom = request.caixaId || request.veioDeFora;
-    const kept = comesFrom ? 0 : findChange(context, turno, amount);
+    const kept = comesFrom ? 0 : findChange(context, turno, typed);
+    const amount = comesFrom ? typed : typed - Math.min(typed - kept, uncounted);
     if (!comesFrom && amount > kept)
       turns(context).update(turno.id!, { ...turns(context).get(turno.id!), trocoNovo: fromCents(amount - kept) });
     setApart(context, drawerOf(turno), turno.id!);

@@ -161,6 +161,18 @@ it("makes no new money of the change that stays while its closing waits", async 
   expect(await closeTill(0)).toMatchObject({ diferenca: 0 });
 });
 
+it("finds the change in what the last shift took and did not count", async () => {
+  sell("12", 140_00, "DINHEIRO");
+  const turn = currentTurn(ana)!;
+  turns(ana).update(turn.id!, { ...turn, inicio: "2027-03-29T21:30:00-03:00" });
+  await post("abertura", { valor: 100 });
+  sell("13", 20_00, "DINHEIRO");
+  const closing = await closeTill(160);
+  expect(closing).toMatchObject({ diferenca: 0 });
+  await post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe });
+  expect(cash()).toBe(0);
+});
+
 it("counts the change that turns hand on once in the day's summary", async () => {
   // Each movement of an account has a millisecond of its own, so that the last ones may stand a little ahead.
   await pause(30);

@@ -1,7 +1,8 @@
-import type { ApuracaoJson, FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { ApuracaoJson, FechamentoCaixaJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDatetime } from "../../../core/format/dates.ts";
 import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
+import { dayOf, today } from "../../../core/money/days.ts";
 import { sum, toCents } from "../../../core/money/money.ts";
 import { isCard, paymentTypeFacts, paymentTypeText } from "../../titles/shared/paymentTypes.ts";
 
@@ -24,6 +25,12 @@ export const closingFields = {
   motivo: { caption: "Motivo da rejeição" },
   obs: { caption: "Observações" },
 } satisfies Fields<FechamentoCaixaJson>;
+
+const LONGEST_SHIFT = 12 * 3_600_000;
+
+/** Whether the turn was left open by an earlier shift. One that goes on through midnight is none. */
+export const isOfEarlierShift = ({ inicio = "" }: TurnoCaixaJson): boolean =>
+  dayOf(inicio) < today() && Date.now() - Date.parse(inicio) > LONGEST_SHIFT;
 
 /** What somebody still has to answer for: the shortage, without what was explained since. */
 export const shortageOf = ({ diferenca, explicacoes = [] }: FechamentoCaixaJson): number =>
