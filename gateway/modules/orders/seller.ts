@@ -166,21 +166,21 @@ const MOST_OFFERS = 50;
 function tellOfOffers(context: Context, order: PedidoJson): void {
   const { pessoa = {}, vendedor } = order;
   if (!pessoa.id || isAnybody(pessoa)) return;
+  const others = orders(context).parts(["id", "createdAt", "userId"], {
+    match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) },
+      { fieldName: "vendedor.id", operator: "NOT_NULL" },
+      ...(vendedor?.id ? [{ fieldName: "vendedor.id", value: vendedor.id, not: true }] : []),
+    ],
+  });
   // However many the seller has written himself, in whosever name, they hide no others.
-  const writtenBy = (isOther: boolean) =>
-    orders(context).list({
-      match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
-      conditions: [
-        { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) },
-        { fieldName: "userId", value: order.userId || context.user.id, not: isOther },
-        { fieldName: "vendedor.id", operator: "NOT_NULL" },
-        ...(vendedor?.id ? [{ fieldName: "vendedor.id", value: vendedor.id, not: true }] : []),
-      ],
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-      limit: MOST_OFFERS,
-    });
+  const newest = [...others].toSorted((a, b) => b.createdAt!.localeCompare(a.createdAt!));
+  const byWriter = [true, false].map((isOwn) => newest.filter(({ userId }) => (userId === order.userId) === isOwn));
+  const ids = byWriter.flatMap((list) => list.slice(0, MOST_OFFERS).map(({ id }) => id!));
+  if (!ids.length) return;
   const machine = numbersOf(order.os);
-  for (const offer of [...writtenBy(true), ...writtenBy(false)]) {
+  for (const offer of orders(context).list({ ids })) {
     // The owner of several cars has the same done to each of them.
     const others = machine.length ? numbersOf(offer.os) : [];
     const isOther = others.length > 0 && !others.some((number) => machine.includes(number));
