@@ -158,6 +158,8 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
 /** Later on the customer buys it anew. */
 const OFFER_DAYS = 30;
 const MOST_OFFERS = 50;
+/** So many open orders with the same are a habit. */
+const DAILY = 3;
 
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
@@ -180,6 +182,7 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   const ids = byWriter.flatMap((list) => list.slice(0, MOST_OFFERS).map(({ id }) => id!));
   if (!ids.length) return;
   const machine = numbersOf(order.os);
+  const sold = new Map<string, PedidoJson[]>();
   for (const offer of orders(context).list({ ids })) {
     // The owner of several cars has the same done to each of them.
     const others = machine.length ? numbersOf(offer.os) : [];
@@ -187,9 +190,15 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
     const seller = offer.vendedor?.id ?? "";
     const worth = worthIn(offer, order);
     const isSold = (worth > 0 && 2 * worth >= worthIn(offer, offer)) || offer.totalVisto?.tirado?.[seller];
-    const title = `${pessoa.nome} comprou o que estava em ${documentLabel(offer)}, que é seu`;
-    if (seller && seller !== vendedor?.id && isSold && !isOther)
-      tellLosers(context, order, [seller], title, vendedor?.nome);
+    if (isSold && !isOther) sold.set(seller, [...(sold.get(seller) ?? []), offer]);
+  }
+  for (const [seller, own] of sold) {
+    // Who takes the same each day, and pays by the month, owes all of these still.
+    const daily = own.filter(
+      ({ tipo, userId, totalVisto }) => tipo === "ped" && userId !== order.userId && !totalVisto?.tirado?.[seller],
+    );
+    const title = `${pessoa.nome} comprou o que estava em ${documentLabel(own[0]!)}, que é seu`;
+    if (daily.length < DAILY) tellLosers(context, order, [seller], title, vendedor?.nome);
   }
 }
 

@@ -30,13 +30,18 @@ const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
 const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
 
 /** "Pedido 4500012345", "CPF na nota 123.456.789-09", "NF com CNPJ 12.345.678/0001-95" */
-const NUMBERED = /\b(pedido|nota|nf-?e?|comprovante|protocolo)( (com|no))?( cpf| cnpj)?( n[º.o]*)?:? \d[\d./-]{7,}/gi;
+const NUMBERED =
+  /(?<!\b(?:pagamentos?|pgto\.?|pagar) (?:[ao]|d[ao]) )\b(pedido|nota|nf-?e?|comprovante|protocolo)( (com|no))?( cpf| cnpj)?( n[º.o]*)?:? \d[\d./-]{7,}/gi;
 const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
 
 /** Without what only reads like an account or its key. */
 const plain = (text: string): string => text.replace(DAY, "…").replace(HOUSE_KEY, "…");
 
-const directs = (text: string): boolean => DIRECTS.test(plain(text).replace(NUMBERED, "…"));
+/** "Para pagar, chame o Financeiro: 31911110000": colleagues are told to do so in other forms. */
+const SENDS =
+  /\b(chame|fale|peça|ligue|procure|contate)\b[^]{0,40}\b(financeiro|cobrança)\b[^]{0,60}?\d(?:[ .()/-]{0,2}\d){7}/i;
+
+const directs = (text: string): boolean => DIRECTS.test(plain(text).replace(NUMBERED, "…")) || SENDS.test(plain(text));
 export const saysWhereToPay = (text: string): boolean =>
   directs(text) || (PAYS.test(plain(text)) && namesContact(plain(text)));
 /** Whether it names an account, or says to pay by the number in it. */
