@@ -1,4 +1,5 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import {
   PedidoToolsService,
   type CurvaAbcItemJson,
@@ -17,6 +18,7 @@ import { fold } from "../../core/filter.ts";
 import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { takenBack, type TakenBack } from "../policies/shared/returns.ts";
 import { isBackFrom, soldBySeller, soldIn, within, type Sold } from "../policies/shared/sold.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
@@ -62,7 +64,7 @@ function totalOf(
   return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
 }
 
-/** What was sold on a day. The bank's file closes sales that were paid on earlier ones: they are no news of the day on which it is read. */
+/** What was sold on a day. The bank's file closes sales whose money came on earlier ones: they are no news of the day on which it is read. */
 function soldOnDay(context: Context, tipo: readonly string[], { from, to }: Span, returned: Iterable<TakenBack>): Sold {
   const sold = soldIn(context, tipo, { from, to }, returned);
   const older = orders(context).parts(["valorTotal", "pagamentos"], {
@@ -74,7 +76,10 @@ function soldOnDay(context: Context, tipo: readonly string[], { from, to }: Span
   });
   for (const { valorTotal, pagamentos = [] } of older) {
     const paid = pagamentos.filter(isEffective);
-    if (!paid.length || paid.some(({ createdAt = "" }) => createdAt >= from)) continue;
+    // A payment may have been planned earlier than it was received.
+    const cameBefore = ({ id = "" }: PedidoPagamentoJson) =>
+      (findMovement(context, "PEDIDO", id)?.createdAt ?? from) < from;
+    if (!paid.length || !paid.every(cameBefore)) continue;
     sold.cents -= toCents(valorTotal);
     sold.count--;
   }

@@ -351,7 +351,11 @@ it("sums the months by the day of closing, without offers and merged documents",
   const createdAt = new Date(Date.now() - 86_400_000).toISOString();
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(createdAt) });
   const earlier = await sale(1, "rita");
+  const atDoor = await sale(1, "rita");
+  const planned = { formaPagamentoId: "cash", valorPago: 10 };
+  await post(`/${atDoor.id}/payments`, { payments: [planned], skipFinancialPostings: true });
   vi.useRealTimers();
+  await post(`/${atDoor.id}/effectuate`, {});
   changeOrder(ana, earlier.id!, (order) =>
     receivePayments(ana, order, [{ id: "linha", formaPagamentoId: "cash", valorPago: 10, createdAt }]),
   );
@@ -359,14 +363,14 @@ it("sums the months by the day of closing, without offers and merged documents",
   const { meses = [], hoje, mediaMensal, curvaAbc } = await post<DashboardVendasResponseJson>("/dashboard-vendas", {});
   expect(meses).toHaveLength(12);
   expect(meses.at(-1)).toMatchObject({
-    faturado: { total: 50, quantidade: 2 },
+    faturado: { total: 60, quantidade: 3 },
     pendente: { total: 30, quantidade: 1 },
     porDocumento: [{ documento: "ped" }],
   });
   expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([
-    40,
     50,
-    [expect.objectContaining({ nome: "Café", valor: 50, percentual: 100, classe: "A" })],
+    60,
+    [expect.objectContaining({ nome: "Café", valor: 60, percentual: 100, classe: "A" })],
   ]);
 });
 
