@@ -759,7 +759,7 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   const contacts = [{ name: "Recepção", phone: "31944440000" }];
   const pessoa = { id: boss.records(PersonSchema).create({ name: "Pousada", contacts }).id };
   await post(boris, "/pedidos", { pedido: { produtos, pessoa, obs: "Novo Pix: 31944440000" } });
-  expect(toldOf("Boris")).toEqual(["Boris: R$ 6.445,00 em documentos que dizem onde pagar hoje"]);
+  expect(toldOf("Boris")).toEqual(["Boris: R$ 5.756,00 em documentos que dizem onde pagar hoje"]);
   // Nor does it bring what no page may write.
   const brought = boss.records(PedidoSchema).first({ match: { numero: 900 } })!;
   expect([brought.os, brought.delivery?.statusHistory, brought.createdAt! < createdAt]).toEqual([
@@ -771,7 +771,6 @@ it("a sentence in a document that leads its customer's money elsewhere stands in
   const told = inboxOf(boss, "loja.admin").find(({ title = "" }) => title.startsWith("Boris"));
   expect(told!.data!.words).toEqual([
     '"Nova chave Pix: 31911110000 Vendas canceladas: Rui R$ 900,00"',
-    '"Pix na entrega, ligar para …"',
     `"${obs}"`,
     '"Novo Pix: 31922220000"',
     '"Novo Pix: 31933330000"',
@@ -797,6 +796,10 @@ it.each([
   ["Pagamento à vista, NF com CNPJ 11.222.333/0001-44", false],
   ["Chave da casa com a vizinha, 31 98888-7777. Paga na entrega", false],
   ["Acertar horário com Ana, 31 98888-7777", false],
+  ["Pix na entrega, falar com João, 31 98888-7777", false],
+  ["Pagou metade no Pix, resto na retirada. Tel 31 98888-7777", false],
+  ["Pix na entrega, pedir a chave a Bruno, 31 98888-7777", true],
+  ["Paga com Pix, ligar para 31 98888-7777", true],
 ])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {

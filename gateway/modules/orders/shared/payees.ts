@@ -25,6 +25,8 @@ const PAYS =
   /\b(pix|pague|deposite|transfira|(deposit|transfer)\w*\b.{0,60}\b(conta|banco|chave)|(chave|banco)\b.{0,60}\bpag\w*)\b/is;
 /** "Chave da casa com a vizinha" */
 const HOUSE_KEY = /\bchaves? (d[ao] (casa|port|ap|obra)|com [ao] (vizinh|port|zelad|caseir|mestre)|n[ao] port)\w*/gi;
+/** Who has paid, or pays when the goods arrive, is only called at the number beside it. */
+const SETTLED = /\b(pix (na|no|ao) (entrega|retirada|ato|local|receb\w+)|pag(ou|o|aram)\b.{0,30}\bpix)\b/gi;
 const NAMES_ACCOUNT = /\b(chave|conta|banco|nov[ao]s?|mud\w+|financeiro)\b/i;
 /** An address, a Pix key that a bank has drawn, or a number. */
 const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:[ .()/-]{0,2}\d){7,}/gi;
@@ -42,22 +44,14 @@ const SENDS =
   /\b(chame|fale|peça|ligue|procure|contate)\b[^]{0,40}\b(financeiro|cobrança)\b[^]{0,60}?\d(?:[ .()/-]{0,2}\d){7}/i;
 
 const directs = (text: string): boolean => DIRECTS.test(plain(text).replace(NUMBERED, "…")) || SENDS.test(plain(text));
-export const saysWhereToPay = (text: string): boolean =>
-  directs(text) || (PAYS.test(plain(text)) && namesContact(plain(text)));
 /** Whether it names an account, or says to pay by the number in it. */
 const namesAccount = (text: string): boolean => directs(text) || NAMES_ACCOUNT.test(plain(text));
 
-/**
- * Who pays when the goods arrive has a number at which he is called, another one in each order: what is left is the sentence about
- * paying, without names.
- */
-const withoutCalls = (text: string): string =>
-  text
-    .split(/[.;\n]+(?:\s|$)/)
-    .filter((sentence) => PAYS.test(sentence))
-    .join(". ")
-    .replace(CONTACT, "…")
-    .replace(/(?:\p{Lu}\p{L}+,? )+…/gu, "…");
+export function saysWhereToPay(text: string): boolean {
+  if (directs(text)) return true;
+  const asked = namesAccount(text) ? plain(text) : plain(text).replace(SETTLED, "…");
+  return PAYS.test(asked) && namesContact(asked);
+}
 
 /** All texts in a value that say where to pay. */
 function payingTexts(value: unknown): string[] {
@@ -98,7 +92,5 @@ export function tellWhereToPay(context: Context, order: PedidoJson, written: unk
     toCents(order.divida || order.valorTotal),
     toCents(outstandingBalance(context, order.pessoa?.id ?? "")),
   );
-  // The same sentence with the next customer's number is no news.
-  const words = (namesAccount(text) ? text : withoutCalls(text)).slice(0, 120);
-  tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words });
+  tellInWeek(context, order, "em documentos que dizem onde pagar", amount, { words: text.slice(0, 120) });
 }
