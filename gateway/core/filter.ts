@@ -214,6 +214,16 @@ function valueTest(condition: FilterConditionJson, field: DescField): (value: Va
     const texts = new Set(operands.map((operand) => "value" in operand && operand.value));
     return (value) => texts.has(textOf(value));
   }
+  // Many numbers are looked up as well: each record would be compared with each of them.
+  if (
+    accept === accepts.EQUALS &&
+    operands.length > 1 &&
+    operands.every(({ type }) => type === "number") &&
+    field.scalar !== ScalarType.BOOL
+  ) {
+    const numbers = new Set(operands.map((operand) => "value" in operand && operand.value));
+    return (value) => value !== "" && value != null && numbers.has(Number(value));
+  }
   const comparisons = operands.map((operand) => compareTo(operand, field));
   return (value) =>
     comparisons.some((compare) => {
