@@ -22,6 +22,7 @@ import { keptOf } from "../nfe/shared/kept.ts";
 import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { notesOf } from "./offPrices.ts";
 import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
@@ -264,6 +265,8 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
     isAnybodys && "Cliente sem nome: peça o comprovante",
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
     returnedText(context, order),
+    // Whoever has written the notes may have wished for more than was sold.
+    purpose === "fetching" && notesOf(order) && "Entregue só os itens da lista: as observações não são itens vendidos",
   ]
     .filter(Boolean)
     .join(" · ");

@@ -145,6 +145,8 @@ it("the first paper for goods that were paid long ago, and that nobody was to fe
   const later = { ...sold, id: "later", previsaoEntrega };
   expect(copyText(ana, { ...later, pessoa: { nome: "Marta" } }, "fetching")).toBe("");
   expect(copyText(ana, { ...later, id: "anybody" }, "fetching")).toBe("Cliente sem nome: peça o comprovante");
+  const noted = { ...later, id: "noted", pessoa: { nome: "Marta" }, obs: "Trocar por um moedor" };
+  expect(copyText(ana, noted, "fetching")).toMatch("Entregue só os itens da lista");
   const repair = { ...sold, id: "repair", tipo: "os", os: { numeroSerie: "X-1001" } };
   expect(copyText(ana, repair, "fetching")).toMatch("sem entrega combinada");
   expect(copyText(ana, sold, "fetching")).toMatch(/^Venda de .*, sem entrega combinada na hora$/);

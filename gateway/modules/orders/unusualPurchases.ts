@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { between, fold, type Match, type Query } from "../../core/filter.ts";
 import { members } from "../../core/notifications.ts";
@@ -41,14 +42,20 @@ function buysUnusually(context: Context, { id, pessoa, valorTotal }: PedidoJson)
 const NEW_MONTHS = 2;
 
 /** Whether friends could buy in somebody's name without his knowing or minding: a colleague, or who has bought nothing for months. */
-export function lendsName(context: Context, { pessoa = {} }: PedidoJson): boolean {
+export function lendsName(context: Context, order: PedidoJson): boolean {
+  const { delivery, pagamentos = [], pessoa = {} } = order;
   const { id, nome = "" } = pessoa;
   if (!id) return false;
   const [from, until, isNewSince] = [4, 1, NEW_MONTHS].map((months) =>
     new Date(Date.now() - months * MONTH).toISOString(),
   );
   const match = { "pessoa.id": id, situacao: "FECHADO" };
-  const isNew = (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
+  // After his first purchase, what is taken along and paid at the counter need not be his.
+  const isHis =
+    Boolean(delivery?.address?.address) ||
+    pagamentos.some((one) => isOnCredit(one.tipoPagamento)) ||
+    !orders(context).exists({ match, conditions: [{ fieldName: "id", value: order.id, not: true }] });
+  const isNew = isHis && (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
   return (
     members(context).some(({ name = "" }) => fold(name) === fold(nome)) ||
     (!isNew && !orders(context).exists({ match, conditions: between("createdAt", from!, until!) }))
