@@ -9,7 +9,7 @@ import type {
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -136,6 +136,21 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): voi
   if (!change || movements.exists({ match: { turnoId: turn.id!, tipoPagamento, valor: fromCents(-more) } })) return;
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
   carry(context, bringBack(context, turn, change), { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+}
+
+/**
+ * Whoever types the usual change at the opening may leave the rest of a closing that waits where it lay: the count finds just so much
+ * too much. Answers how much of that lies there.
+ */
+function findLeft(context: Context, turn: TurnoCaixaJson, counted: Cents): Cents {
+  const apart = waitingIn(context, drawerOf(turn)).filter(({ separadoPor = "" }) =>
+    turnIds(turn).includes(separadoPor),
+  );
+  const rest = addCents(apart.map(inHand));
+  const more = counted - mustHold(context, drawerOf(turn));
+  if (rest < LEAST_CHANGE || Math.abs(more - rest) > MISCOUNTED || openQuestion(context, turn)) return 0;
+  for (const closing of apart) closings(context).update(closing.id!, { ...closing, separadoPor: "" });
+  return rest + toCents(turn.usouDeAntes);
 }
 
 const DAY = 86_400_000;
@@ -271,7 +286,8 @@ export function closeTurn(
   return context.transaction(() => {
     const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
-    const used = gatherCash(context, turn, deAntes);
+    const left = findLeft(context, turn, toCents(counted.dinheiro));
+    const used = gatherCash(context, turn, left ? fromCents(left) : deAntes);
     findStayed(context, turn, toCents(counted.dinheiro));
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
     const last = context.records(MovimentoCaixaSchema).first({

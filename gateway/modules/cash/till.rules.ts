@@ -59,11 +59,10 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const uncounted = open && isOfEarlierShift(open) ? Math.max(0, cashIn(context, open)) : 0;
     const begun = open ?? beginTurn(context);
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
-    const typed = toCents(request.valor);
     const descricao = described("Troco de abertura", request.motivo);
     const comesFrom = request.caixaId || request.veioDeFora;
-    const kept = comesFrom ? 0 : findChange(context, turno, typed);
-    const amount = comesFrom ? typed : typed - Math.min(typed - kept, uncounted);
+    const amount = Math.max(0, toCents(request.valor) - (comesFrom ? 0 : uncounted));
+    const kept = comesFrom ? 0 : findChange(context, turno, amount);
     if (!comesFrom && amount > kept)
       turns(context).update(turno.id!, { ...turns(context).get(turno.id!), trocoNovo: fromCents(amount - kept) });
     setApart(context, drawerOf(turno), turno.id!);

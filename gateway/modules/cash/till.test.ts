@@ -161,6 +161,18 @@ it("makes no new money of the change that stays while its closing waits", async 
   expect(await closeTill(0)).toMatchObject({ diferenca: 0 });
 });
 
+it("counts once what stayed in the drawer when the next shift typed its usual change", async () => {
+  const before = inSafe();
+  sell("14", 350_00, "DINHEIRO");
+  const first = await closeTill(350);
+  await post("abertura", { valor: 200 });
+  sell("15", 30_00, "DINHEIRO");
+  const second = await closeTill(380);
+  expect(second).toMatchObject({ diferenca: 0, veioDeAntes: 150 });
+  for (const { id } of [first, second]) await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe });
+  expect([inSafe() - before, cash()]).toEqual([380, 0]);
+});
+
 it("finds the change in what the last shift took and did not count", async () => {
   sell("12", 140_00, "DINHEIRO");
   const turn = currentTurn(ana)!;
