@@ -29,7 +29,7 @@ import {
 import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { knownIn, knownPeople, namesSomebody } from "./people.ts";
+import { knownIn, knownPeople } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
@@ -45,8 +45,9 @@ const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 
 const MOST_RELATIVES = 5;
 
 /** Who else in the sender's family is known here. */
-const relativesOf = ({ context, sender }: Asked): string[] =>
-  knownPeople(context, [sender]).filter((name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name));
+function relativesOf({ context, sender }: Asked, named: readonly string[]): string[] {
+  return knownPeople(context, [sender]).filter((name) => isFamilyNamedIn(sender, name) && !named.includes(name));
+}
 
 /** Whether other lines that wait bring the customer's own money, one for each time that he owes this amount: then he has not sent this one. */
 function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (account: Account) => boolean {
@@ -94,25 +95,27 @@ function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
   const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
   const usual = payees.length ? accountsWith(context, line, { ids: payees }) : [];
-  const relatives = relativesOf(asked);
+  const named = knownIn(context, [sender])[0]!;
+  const relatives = relativesOf(asked, named);
   const family = relatives.length ? accountsWith(context, line, { names: relatives }) : [];
   const isCommon = relatives.length > MOST_RELATIVES;
   const isNow = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
   const theirs = [...family, asked.invoices].flat();
   // Parents pay for their children at once.
   const together = [
-    ...(relatives.length ? enteredFor(asked, [...relatives, ...knownIn(context, [sender])[0]!]) : []),
+    ...(relatives.length ? enteredFor(asked, [...relatives, ...named]) : []),
     ...(isCommon ? theirs.filter(isNow) : relatives.length ? theirs : []).toSorted(byDue),
   ];
   const isPaying = paysHimself(asked);
-  const isKnown = namesSomebody(context, sender);
+  const isKnown = named.length > 0;
   const rest = namesNobody(sender) ? NAMELESS : isKnown ? KNOWN : STRANGER;
   const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
     all.map((account) => ({ account, doubt, by }));
   const found = [
     ...(isKnown || asked.pessoaId ? weigh(accounts, 0, "own") : weigh(accounts, FIRST_NAME, "firstName")),
+    // Parents pay for all their children rather than several months for one of them.
+    ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL - 1, "family"),
     ...weigh(usual, USUAL, "own"),
-    ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL, "family"),
     ...weigh(together.length ? [together] : [], FAMILY, "family"),
     ...weigh(isCommon ? [] : family, FAMILY, "others"),
     ...asked.around
