@@ -277,7 +277,7 @@ const MOST_MORE_DOUBT = 25;
 
 /** All that the line may pay otherwise than it was entered, the likeliest first. */
 export const otherBills: Recogniser = (asked) => {
-  const { context, line, invoices } = asked;
+  const { context, line, accounts } = asked;
   const told = toldBy(asked);
   const near = openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]).filter(
     (bill) =>
@@ -289,7 +289,7 @@ export const otherBills: Recogniser = (asked) => {
         proposal: { descricao: bill.title!.descricao, valor: -1 },
       }),
   );
-  const single = withoutNext(asked, [...invoices, ...near]).map((bill) => [bill]);
+  const single = withoutNext(asked, [...accounts.flat(), ...near]).map((bill) => [bill]);
   const whole = [...single, ...sumsOf(told, near)];
   const lost = withLost(asked);
   const found = [

@@ -27,7 +27,7 @@ export const isOfAnything = (bill: Invoice): boolean => !kindsOf(bill).length;
 
 /** What the line tells of its bill, with the account of the chart that the user has chosen, or its words had before. */
 export function toldBy(asked: Asked) {
-  const { context, line, invoices, sender } = asked;
+  const { context, line, accounts, sender } = asked;
   const usual = usualPlaces(context, false).planoContaId;
   const planoContaId = asked.planoContaId || usuallyFor(context, line)[0]?.planoContaId;
   const account = planoContaId ? context.records(PlanoContaSchema).find(planoContaId) : undefined;
@@ -40,8 +40,8 @@ export function toldBy(asked: Asked) {
     account: account?.id === usual ? undefined : account,
     usual,
     people: knownIn(context, [sender])[0]!,
-    /** The bills of whom it names. */
-    own: new Set(invoices.map(idOf)),
+    /** The bills of whom it names, or of all who share what it tells of a name. */
+    own: new Set(accounts.flat().map(idOf)),
     paysBills: PAYS_BILLS.test(fold(line.descricao ?? "")),
   };
 }
