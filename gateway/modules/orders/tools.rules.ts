@@ -141,28 +141,28 @@ const freightModes = new Set(["", "sem", "emi", "des", "ter"]);
 
 rule(
   PedidoToolsService.method.setCarrier,
-  ({ ids = [], carrierPersonId = "", carrierName = "", freightMode = "" }, context) => {
+  async ({ ids = [], carrierPersonId = "", carrierName = "", freightMode = "" }, context) => {
     if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
     if (!freightModes.has(freightMode)) throw invalid("Esta modalidade de frete não existe.", "freightMode");
     const person = carrierPersonId ? context.records(PersonSchema).get(carrierPersonId) : undefined;
-    context.transaction(() => {
-      for (const id of new Set(ids)) {
-        changeOrder(
-          context,
-          id,
-          (order) => {
-            if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM")
-              throw invalid(
-                `${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`,
-                "ids",
-              );
-            const next = withCarrier(order, carrierPersonId, person?.name ?? carrierName);
-            return freightMode ? { ...next, delivery: { ...next.delivery, freightMode } } : next;
-          },
-          { action: "UPDATE" },
-        );
-      }
-    });
+    const demandGoingOn = (order: PedidoJson): void => {
+      if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM")
+        throw invalid(`${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`, "ids");
+    };
+    // All are looked at before the first one changes, and others work between.
+    await mapInPortions(new Set(ids), (id) => demandGoingOn(readOrder(context, id, "altera")));
+    await mapInPortions(new Set(ids), (id) =>
+      changeOrder(
+        context,
+        id,
+        (order) => {
+          demandGoingOn(order);
+          const next = withCarrier(order, carrierPersonId, person?.name ?? carrierName);
+          return freightMode ? { ...next, delivery: { ...next.delivery, freightMode } } : next;
+        },
+        { action: "UPDATE" },
+      ),
+    );
     return {};
   },
 );
