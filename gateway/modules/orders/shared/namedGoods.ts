@@ -52,7 +52,7 @@ export function pricesNamedIn(
 }
 
 /** Where or when something is done, and what is a part of others: "Entregar na mesa da recepção", "Enviar foto do portão". */
-const PLACE = String.raw`(?:n[ao]s?|numa?|pel[ao]s?|(?:cima|lado|frente|perto|dentro|atrás|baixo|fotos?) d[ao]s?)`;
+const PLACE = String.raw`(?:n[ao]s?|numa?|(?:cima|lado|frente|perto|dentro|atrás|baixo|fotos?) d[ao]s?)`;
 const ELSEWHERE = new RegExp(
   String.raw`(?<!\p{L})(?:${PLACE} (?:(?:dia|hora|porta) d[ao]s? )?(?!entreg)\p{L}+|\p{L}+ velh[ao]s?)`,
   "giu",
@@ -89,7 +89,7 @@ export function priceToHandOver(context: Context, text: string): number {
   const found = new Map<string, { same: number; price: number }>();
   for (const { nome, valorUnitario } of context
     .records(ProdutoSchema)
-    .list({ match: { situacao: "ATIVO" }, orConditions })) {
+    .parts(["nome", "valorUnitario"], { match: { situacao: "ATIVO" }, orConditions })) {
     const [first = "", ...others] = wordsOf(nome);
     const name = wanted.find((word) => first.startsWith(word));
     if (!name) continue;
