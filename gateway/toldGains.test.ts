@@ -631,6 +631,7 @@ it("own prices of colleagues, and of who has bought nothing for months, are told
   const fresh = register("Pensão");
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 70 * 86_400_000 });
   const buyers = ["Pousada", "Selma"].map(register);
+  boss.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", createdAt: new Date().toISOString() });
   vi.useRealTimers();
   const methods = boss.records(PaymentMethodSchema);
   const { id: pix } = methods.create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });

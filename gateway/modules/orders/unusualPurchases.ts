@@ -1,5 +1,6 @@
 /** Purchases at a customer's own terms that look as if somebody else had made them in his name. */
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -56,10 +57,11 @@ export function lendsName(context: Context, order: PedidoJson): boolean {
     pagamentos.some((one) => isOnCredit(one.tipoPagamento)) ||
     !orders(context).exists({ match, conditions: [{ fieldName: "id", value: order.id, not: true }] });
   const isNew = isHis && (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
-  return (
-    members(context).some(({ name = "" }) => fold(name) === fold(nome)) ||
-    (!isNew && !orders(context).exists({ match, conditions: between("createdAt", from!, until!) }))
-  );
+  if (members(context).some(({ name = "" }) => fold(name) === fold(nome))) return true;
+  if (isNew || orders(context).exists({ match, conditions: between("createdAt", from!, until!) })) return false;
+  // A company that has just begun has no customers of months ago.
+  const conditions: FilterConditionJson[] = [{ fieldName: "createdAt", operator: "LT", value: isNewSince }];
+  return orders(context).exists({ match: { situacao: "FECHADO" }, conditions });
 }
 
 /** So many new customers a month are usual for any colleague. */
