@@ -267,10 +267,13 @@ const paidBack = (context: Context, filter: FilterJson) => {
  * months' reports would both have it, if it didn't go back in between.
  */
 function receipts(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): { at?: string; cents: Cents }[] {
-  const { id = "", createdAt: at = "", situacao, dataHoraCancelamento: until = "", valorPago } = payment;
+  const { id = "", createdAt, updatedAt, situacao, dataHoraCancelamento: until = "", valorPago } = payment;
+  // It may have been planned before it was received.
+  const movement = updatedAt === createdAt ? undefined : findMovement(context, "PEDIDO", id);
+  const at = movement?.createdAt ?? createdAt ?? "";
   if (isEffective(payment)) return [{ at, cents: keptCents(order, payment) }];
   if (situacao !== "CANCELADO" || !until || dayOf(until) === dayOf(at)) return [];
-  const cents = toCents(findMovement(context, "PEDIDO", id)?.valor ?? valorPago);
+  const cents = toCents(movement?.valor ?? valorPago);
   return [
     { at, cents },
     { at: until, cents: -cents },

@@ -683,12 +683,28 @@ it("reports a deposit on the day on which it was received, and not with its olde
   ]);
 });
 
+it("reports a payment that was planned last month on the day on which it was received", async () => {
+  const id = await sell(1, 50);
+  await ask("POST", `/pedidos/${id}/payments`, { payments: [cash(50)], skipFinancialPostings: true });
+  const createdAt = "2027-02-10T15:00:00.000Z";
+  const [planned] = order(id).pagamentos!;
+  const data = { ...order(id), createdAt, pagamentos: [{ ...planned, createdAt }] };
+  ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
+  await ask("POST", `/pedidos/${id}/effectuate`);
+  expect([await received(id, "2027-02-01", "2027-02-28"), await received(id, "2027-03-01", "2027-04-01")]).toEqual([
+    [],
+    [50],
+  ]);
+});
+
 it("reports a payment of last month that is corrected today in neither month twice", async () => {
   const id = await sell(1, 50, { payments: [pix(50)] });
   const createdAt = "2027-02-10T15:00:00.000Z";
   const [payment] = order(id).pagamentos!;
   const data = { ...order(id), createdAt, pagamentos: [{ ...payment, createdAt }] };
   ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
+  const movement = findMovement(ana, "PEDIDO", payment!.id!)!;
+  ana.store.put(MovimentoCaixaSchema.typeName, ana.orgId, { id: movement.id!, data: { ...movement, createdAt } });
   await cancelPayment(id);
   await pay(id, pix(50));
   expect([await received(id, "2027-02-01", "2027-02-28"), await received(id, "2027-03-01", "2027-04-01")]).toEqual([
