@@ -1454,3 +1454,22 @@ it("a Pix that a count has found is there once, though its closing was accepted 
   expect(await launched(bank, 38.47)).toMatch(/38,47 já estão em .*Contado/);
   expect([await launched(bank, 38.47, "SIM"), bank.balance()]).toEqual(["done", 38_47]);
 });
+
+it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Embalagens Quixaba", 1429.32);
+  await bank.says([0, -801.39, "PAGTO BOLETO EMBALAGENS QUIXABA"], [0, -714.66, "PIX ENVIADO EMBALAGENS QUIXABA"]);
+  expect(await launched(bank, -801.39)).toBe("done");
+  expect([await launched(bank, -714.66, "SIM"), titles(ana).get(bill).valorAberto]).toEqual(["done", 714.66]);
+});
+
+it("a stranger's exact money is asked about weeks after the sale, and what only a namesake has sent isn't", async () => {
+  const bank = makeBank();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(startOf(ago(24))) });
+  sell(bank, "Uriel Jatobá", 697.56);
+  sell(bank, "Quésia Umburana", 1203.4);
+  vi.useRealTimers();
+  await bank.says([0, 697.56, "PIX RECEBIDO WANDA CORISCO"], [0, 276.17, "PIX RECEBIDO QUESIA"]);
+  expect(await launched(bank, 697.56)).toMatch(/697,56 faltam em .*, de Uriel Jatobá/);
+  expect(await launched(bank, 276.17)).toBe("done");
+});
