@@ -184,8 +184,8 @@ rule(CaixaOperadorService.method.rapido, (request, context) => {
 const described = (what: string, reason = "") => (reason.trim() ? `${what}: ${reason.trim()}` : what);
 
 /** What to do about an open turn. One without an operator is shared by all; the hint explains how to have one for each user. */
-const wayOut = ({ operadorId }: TurnoCaixaJson) =>
-  operadorId
+const wayOut = (turn: TurnoCaixaJson) =>
+  turn.operadorId || isOfEarlierShift(turn)
     ? "Feche-o antes de abrir de novo."
     : 'Todos trabalham nele. Para cada pessoa ter o seu, feche-o e ligue "Um caixa por usuário" nas configurações de vendas.';
 
