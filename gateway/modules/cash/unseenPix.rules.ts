@@ -7,7 +7,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
@@ -26,20 +26,27 @@ const SEEN = "gateway.UnseenPix";
 /** Machines take no coins, and hardly anybody counts his last notes into them. */
 const COINS = 10_00;
 
-/** Without those that have come to the bank as one line, such as the cash of two evenings. */
-function withoutSums(deposits: readonly MovimentoCaixaJson[], amounts: readonly Cents[]): MovimentoCaixaJson[] {
+interface Come {
+  day: Day;
+  cents: Cents;
+  isPix: boolean;
+}
+
+/** Without those that have come to the bank as one line, such as the cash of two evenings: the last ones before its day. */
+function withoutSums(deposits: readonly MovimentoCaixaJson[], came: readonly Come[]): MovimentoCaixaJson[] {
   let left = [...deposits];
-  const take = (amount: Cents, coins: Cents): boolean => {
-    for (let from = 0; from < left.length; from++) {
-      let [until, total] = [from, 0];
-      while (total < amount && until < left.length) total += toCents(left[until++]!.valor);
-      if (total < amount || total > amount + coins) continue;
+  const take = ({ day, cents }: Come, coins: Cents): boolean => {
+    for (let until = left.length; until > 0; until--) {
+      if (dayOf(left[until - 1]!.createdAt!) > day) continue;
+      let [from, total] = [until, 0];
+      while (total < cents && from > 0) total += toCents(left[--from]!.valor);
+      if (total < cents || total > cents + coins) continue;
       left = left.toSpliced(from, until - from);
       return true;
     }
     return false;
   };
-  for (const amount of amounts.filter((one) => !take(one, 0))) take(amount, COINS);
+  for (const line of came.filter((one) => !take(one, 0))) if (line.cents % 100 === 0) take(line, COINS);
   return left;
 }
 
@@ -71,14 +78,22 @@ function unseenIn(context: Context, caixaId: string, week: Period): Unseen {
   const open = withoutLines(context, pix);
   // One line may have the cash of the week before or after as well.
   const around: Period = [new Date(Date.parse(from) - DAYS).toISOString(), new Date().toISOString()];
-  const waiting = lines(context).parts(["valor"], {
+  const waiting = lines(context).parts(["data", "valor", "descricao"], {
     match: { caixaId, situacao: "PENDENTE" },
     conditions: between("data", ...around),
   });
-  const amounts = Array.from(waiting, ({ valor }) => toCents(valor)).filter((cents) => cents > 0);
-  const deposits = withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" }, around)), amounts);
+  const came = Array.from(waiting, ({ data, valor, descricao = "" }) => ({
+    day: dayOf(data!),
+    cents: toCents(valor),
+    isPix: /\bpix\b/i.test(descricao),
+  })).filter(({ cents }) => cents > 0);
+  const inCash = came.filter(({ isPix }) => !isPix).toSorted((one, other) => (one.day < other.day ? -1 : 1));
+  const deposits = withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" }, around)), inCash);
   return {
-    pix: 2 * open.length > pix.length ? [] : open.filter(({ valor }) => !amounts.includes(toCents(valor))),
+    pix:
+      2 * open.length > pix.length
+        ? []
+        : open.filter(({ valor }) => !came.some(({ cents }) => cents === toCents(valor))),
     deposits: deposits.filter(({ createdAt = "" }) => createdAt >= from && createdAt < until),
   };
 }
