@@ -171,13 +171,16 @@ function tellOfOffers(context: Context, order: PedidoJson): void {
   const others = orders(context).parts(["id", "createdAt", "userId"], {
     match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
     conditions: [
-      { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -OFFER_DAYS)) },
       { fieldName: "vendedor.id", operator: "NOT_NULL" },
       ...(vendedor?.id ? [{ fieldName: "vendedor.id", value: vendedor.id, not: true }] : []),
     ],
   });
   // However many the seller has written himself, in whosever name, they hide no others.
-  const newest = [...others].toSorted((a, b) => b.createdAt!.localeCompare(a.createdAt!));
+  const since = startOf(addDays(today(), -OFFER_DAYS));
+  // By the day, all customers' documents would be gone through.
+  const newest = [...others]
+    .filter(({ createdAt = "" }) => createdAt >= since)
+    .toSorted((a, b) => b.createdAt!.localeCompare(a.createdAt!));
   const byWriter = [true, false].map((isOwn) => newest.filter(({ userId }) => (userId === order.userId) === isOwn));
   const ids = byWriter.flatMap((list) => list.slice(0, MOST_OFFERS).map(({ id }) => id!));
   if (!ids.length) return;

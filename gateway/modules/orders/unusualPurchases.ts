@@ -51,14 +51,15 @@ export function lendsName(context: Context, order: PedidoJson): boolean {
     new Date(Date.now() - months * MONTH).toISOString(),
   );
   const match = { "pessoa.id": id, situacao: "FECHADO" };
-  // After his first purchase, what is taken along and paid at the counter need not be his.
-  const isHis =
+  const isNew = (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
+  // After his first purchase, what is taken along and paid at the counter need not be his. This sale is not closed yet.
+  const isHis = () =>
     Boolean(delivery?.address?.address) ||
     pagamentos.some((one) => isOnCredit(one.tipoPagamento)) ||
-    !orders(context).exists({ match, conditions: [{ fieldName: "id", value: order.id, not: true }] });
-  const isNew = isHis && (context.records(PersonSchema).find(id)?.fields?.createdAt ?? "") > isNewSince!;
+    !orders(context).exists({ match });
   if (members(context).some(({ name = "" }) => fold(name) === fold(nome))) return true;
-  if (isNew || orders(context).exists({ match, conditions: between("createdAt", from!, until!) })) return false;
+  if ((isNew && isHis()) || orders(context).exists({ match, conditions: between("createdAt", from!, until!) }))
+    return false;
   // A company that has just begun has no customers of months ago.
   const conditions: FilterConditionJson[] = [{ fieldName: "createdAt", operator: "LT", value: isNewSince }];
   return orders(context).exists({ match: { situacao: "FECHADO" }, conditions });
