@@ -31,6 +31,7 @@ const MOST_OF_WEEK = 5000;
 const shorten = (text: string, most = MOST_TEXT) => (text.length > most ? `${text.slice(0, most)}…` : text);
 /** What somebody has typed could bring lines of its own, which read like those of the system. */
 const inOneLine = (text = ""): string => text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+|\s{2,}/gu, " ");
+const MOST_RECORDS = 300;
 const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
@@ -285,14 +286,13 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   if (isHabit && last && goesOn(last.day, last.cents, count)) return [];
   if (isHabit) told[String(daySumOf)] = { day: today(), cents: count };
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
-  return Array.from(
-    days,
-    ([title, same]) =>
-      `${same
-        .toReversed()
-        .map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5))
-        .join(", ")}: ${title}`,
-  );
+  return Array.from(days, ([title, same]) => {
+    const each = same.toReversed();
+    const when = each.map(({ createdAt }) => dayText(dayOf(createdAt!)).slice(0, 5)).join(", ");
+    // What is told each time is little, and a reader needs to know which records it is about.
+    const records = each.map(({ body = "" }) => body.replaceAll(/^Por [^:]*: /gm, "").replaceAll("\n", "; "));
+    return `${when}: ${title}${leastOfWeek === 1 ? ` (${shorten(records.join("; "), MOST_RECORDS)})` : ""}`;
+  });
 }
 
 function textOfWeek(notices: readonly NotificationJson[], lately: readonly NotificationJson[], told: ToldSums): string {
