@@ -2,7 +2,7 @@
 import { PedidoSchema, type OrdemServicoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
-import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { instructionsOf } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -73,18 +73,20 @@ function withMachines(sources: readonly PedidoJson[]): readonly PedidoJson[] {
   });
 }
 
-/** Where sales of several days are joined, such as a firm's lunches, each item says of which day it is. */
+/** Where sales of several days are joined, such as a firm's lunches, each item says of which day it was. What is still to come has none. */
 function withDays(sources: readonly PedidoJson[]): readonly PedidoJson[] {
   const dayIn = ({ dataHoraEntrega, previsaoEntrega, createdAt }: PedidoJson) =>
-    dayText(dayOf((dataHoraEntrega ?? previsaoEntrega ?? createdAt)!)).slice(0, 5);
+    dayOf((dataHoraEntrega ?? previsaoEntrega ?? createdAt)!);
   // Guests who sit at their tables past midnight have one evening.
-  const isMeant = sources.every(({ tipo, consumptionControl }) => tipo === "ped" && !consumptionControl?.number);
+  const isMeant = sources.every(
+    (order) => order.tipo === "ped" && !order.consumptionControl?.number && dayIn(order) <= today(),
+  );
   if (!isMeant || new Set(sources.map(dayIn)).size < 2) return sources;
   return sources.map((order) => ({
     ...order,
     produtos: order.produtos?.map((line) => ({
       ...line,
-      obs: [dayIn(order), line.obs].filter(Boolean).join(" ").slice(0, 2000),
+      obs: [dayText(dayIn(order)).slice(0, 5), line.obs].filter(Boolean).join(" ").slice(0, 2000),
     })),
   }));
 }

@@ -219,10 +219,15 @@ function slipsOf(
       ...back[0],
       valor: Math.min(0, sum([...back, ...enteredAgain(back, modalidade)].map(({ valor }) => valor))),
     }));
-  /** What is entered as this kind in place of another one, such as a Pix that had been typed as a card, as money that goes off the books. */
+  /**
+   * What is entered as this kind in place of another one, such as a Pix that had been typed as a card, as money that goes off the books. What
+   * a customer owes now has a slip, which has to be there.
+   */
   const insteadOfOthers = (modalidade: string): MovimentoCaixaJson[] =>
     correctedIn(
-      wentBack.filter(({ tipoPagamento }) => !["DINHEIRO", modalidade].includes(kindOf(tipoPagamento))),
+      modalidade === "DUPLICATA"
+        ? []
+        : wentBack.filter(({ tipoPagamento }) => !["DINHEIRO", modalidade].includes(kindOf(tipoPagamento))),
     ).flatMap((back) => {
       const again = enteredAgain(back, modalidade);
       const most = -sum(back.map(({ valor }) => valor));
