@@ -27,7 +27,7 @@ import type { Context } from "../../core/context.ts";
 import { leastFor, SOME_CENTS } from "../forecourt/shared/fuels.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
-import { goodsIn, itemOfPart, listPrice, usualParts } from "./shared/lines.ts";
+import { costWithParts, goodsIn, itemOfPart, listPrice, usualParts } from "./shared/lines.ts";
 import { machineName } from "./shared/machines.ts";
 import { pricesNamedIn, priceToHandOver, withoutPlaces } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
@@ -179,7 +179,8 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
   missingToGoods(context, order, (line, product) =>
     toCents(line.valorUnitarioOriginal)
       ? 0
-      : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
+      : lineTotal(costWithParts(context, product, usualParts(context, line)), line.quantidade) -
+        toCents(line.valorTotal),
   );
 
 /** The names of parts that are in no register: somebody has typed them. */

@@ -1002,6 +1002,37 @@ it("items go over to the price table of the customer who is named after them; ty
   tables.remove(table!);
 });
 
+it("what is put together at the sale costs what its parts cost then, unless somebody has typed its cost", async () => {
+  const products = ana.records(ProdutoSchema);
+  const beer = products.create({ nome: "Cerveja", custoMedio: 3 }, "beer");
+  const kit = (id: string, itemId: string, quantidade: number, precoCusto = 0) =>
+    products.create(
+      { nome: id, valorUnitario: 100, precoCusto, composto: true, composicao: [{ id: "1", itemId, quantidade }] },
+      id,
+    );
+  kit("crate", "beer", 12);
+  kit("party", "crate", 2);
+  kit("typed", "beer", 12, 40);
+  const costs = ({ produtos = [] }: PedidoJson) =>
+    produtos.map(({ custoUnitario, lucroBrutoUnitario }) => [custoUnitario, lucroBrutoUnitario]);
+  const produtos = ["crate", "party", "typed"].map((produtoId) => ({ produtoId, quantidade: 1 }));
+  const quote = await post("", { pedido: { tipo: "orc", produtos } });
+  products.update("beer", { ...beer, custoMedio: 4 });
+  const sold = await post(`/${quote.id}/clone`, { tipo: "ped" });
+  expect([quote, sold].map(costs)).toEqual([
+    [
+      [36, 64],
+      [72, 28],
+      [40, 60],
+    ],
+    [
+      [48, 52],
+      [96, 4],
+      [40, 60],
+    ],
+  ]);
+});
+
 it("a service takes the products that it uses up from stock, once, and gives them back with the sale", async () => {
   ana.records(ProdutoSchema).create({ nome: "Shampoo", un: "LT", quantidadeEstoqueTotal: 0 }, "shampoo");
   moveStock(ana, { origem: "MANUAL", origemId: "shampoo" }, [{ lineId: "1", produtoId: "shampoo", quantidade: 10 }]);

@@ -270,6 +270,21 @@ export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson
   return parts.map((part) => withInner(context, part));
 }
 
+/** What one costs now. What is put together at the sale costs what its parts do, unless somebody has typed its cost. */
+export function costWithParts(
+  context: Context,
+  product: ProdutoJson | undefined,
+  parts: readonly ItemComposicaoJson[] = [],
+): number {
+  const known = product && isKit(product) ? Number(product.precoCusto ?? 0) : costOfPiece(product);
+  if (known) return known;
+  const cost = parts.reduce((sum, { produtoId, itemId, quantidade, composicao }) => {
+    const part = context.records(ProdutoSchema).find(produtoId || itemId || "");
+    return sum + Number(quantidade ?? 0) * costWithParts(context, part, composicao);
+  }, 0);
+  return round(cost, 6);
+}
+
 /** What a part is in the register: goods, or a service within a service. */
 export function itemOfPart(
   context: Context,
@@ -496,7 +511,14 @@ function registerLine(
   // A lent item that is now sold needs a price. An item given away in a quote stays free in the order.
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
   const price = isFree ? 0 : typed || (isGift ? 0 : original);
-  const cost = costOfPiece(product);
+  const composicao = (
+    base.composicao?.length
+      ? ownParts(product, base.composicao)
+      : isKit(product) && !isSame
+        ? partsOf(product)
+        : base.composicao
+  )?.map((part) => withInner(context, part));
+  const cost = costWithParts(context, product, composicao?.length ? composicao : usualParts(context, line));
   const days = daysOf(line, stored, isLent(line) ? undefined : (parentOf(context, product) ?? product));
   return {
     ...base,
@@ -519,12 +541,7 @@ function registerLine(
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
     valorPartes,
-    composicao: (base.composicao?.length
-      ? ownParts(product, base.composicao)
-      : isKit(product) && !isSame
-        ? partsOf(product)
-        : base.composicao
-    )?.map((part) => withInner(context, part)),
+    composicao,
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original && !(isSame && isUntouched && !stored.precoManual),
