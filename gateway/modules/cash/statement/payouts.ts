@@ -13,9 +13,11 @@ import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from
 import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
+import { loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { foundAs } from "../shared/counted.ts";
 import { closings } from "../shared/drawer.ts";
+import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -156,11 +158,15 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const payout = { ...own, ...beside, kept: owedIn(own.sales) - owedIn(bills) - backIn(refunds) - money.come };
   const fee = doubtOfFee(money, payout);
   if (fee === undefined) return [];
+  const unplanned = refunds.some(({ aReceber }) => aReceber) ? MISTYPED : 0;
   const perDay = payout.kept || own.sales.length < 2 ? PER_DAY : PER_DAY_EXACT;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
   return [
-    { ...payout, doubt: fee + missing + own.apart * perDay + own.strange + (bills.length + refunds.length) * KNOWN },
+    {
+      ...payout,
+      doubt: fee + missing + unplanned + own.apart * perDay + own.strange + (bills.length + refunds.length) * KNOWN,
+    },
   ];
 }
 
@@ -180,6 +186,16 @@ const refundsByCard = (context: Context, line: ExtratoLancamentoJson): Movimento
     context,
     standingAround(context, line, { tipoPagamento: passedOnTypes }, PAYOUT_DAYS, 1).filter(({ valor }) => valor! < 0),
   );
+
+/** Some take it at once, though the coming instalments of its sale were lowered for it, and pay those in full. */
+const refundsOfOpen = (context: Context, { data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "DEVOLUCAO", aReceber: true, tipoPagamento: passedOnTypes },
+      conditions: around([data], PAYOUT_DAYS, 1),
+    })
+    .filter((one) => isStanding(one) && loweredBy(context, one).length);
 
 /** The counts of tills that have found other money than was entered, in the weeks before the line and on its evening. */
 const countsBefore = (context: Context, { data = "" }: ExtratoLancamentoJson): FechamentoCaixaJson[] =>
@@ -346,7 +362,9 @@ function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
   const money: Money = { come: toCents(line.valor) };
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
-    const back = isTheirs ? someOf(refundsByCard(context, line)).slice(1) : [];
+    const back = isTheirs
+      ? [...someOf(refundsByCard(context, line)).slice(1), ...refundsOfOpen(context, line).map((one) => [one])]
+      : [];
     return likeliest(back.flatMap((refunds) => explained(money, asExpected([]), { refunds })));
   }
   const open = owedByCards(context, line, ABOUT_NOW);
@@ -372,7 +390,13 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const refunds = refundsByCard(context, line);
   const pessoaNome = [...new Set(namesIn(open))];
   const due = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
-  const off = someOf(due).flatMap((bills) => someOf(refunds).map((some) => ({ bills, refunds: some })));
+  const isTheirs = (one: MovimentoCaixaJson) => pessoaNome.includes(loweredBy(context, one)[0]?.pessoaNome ?? "");
+  const off: Beside[] = [
+    ...someOf(due).flatMap((bills) => someOf(refunds).map((some) => ({ bills, refunds: some }))),
+    ...refundsOfOpen(context, line)
+      .filter(isTheirs)
+      .map((one) => ({ refunds: [one] })),
+  ];
   const possible = isAhead ? comingAhead(context, line) : salesBehind(context, line, open);
   const alone = possible.flatMap((own) => off.flatMap((one) => explained(money, own, one)));
   if (isAhead) return likeliest(alone);
@@ -419,7 +443,8 @@ function pay({ context, line }: Asked, { sales, bills = [], refunds = [], counte
   const paid = [...sales, ...(other ? [other] : [])];
   const owed = counted.length ? paid : lessKept(context, line, paid, kept);
   const here = counted.map((one) => bringHere(context, { ...line, valor: one.valor }, one));
-  const movements = [...refunds, ...here, ...payWhole(context, line, [...owed, ...bills])];
+  const back = refunds.map((one) => (one.aReceber ? takeFromPayout(context, one, line.caixaId!, line.data!) : one));
+  const movements = [...back, ...here, ...payWhole(context, line, [...owed, ...bills])];
   matchWithRest(context, line, movements, [], feeOf(context, kept < 0));
 }
 
@@ -434,7 +459,8 @@ function payShare({ context, line }: Asked, { sales, kept, inAll }: Payout): voi
 /** What the user reads about a payout. */
 function questionAbout(asked: Asked, payout: Payout): string {
   const { sales, bills = [], refunds = [], counted = [], other, kept } = payout;
-  const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.`;
+  const again = refunds.some(({ aReceber }) => aReceber) ? " As parcelas dessa venda voltam ao valor inteiro." : "";
+  const returned = `que voltaram a clientes: ${refunds.map(({ descricao }) => descricao).join("; ")}.${again}`;
   if (refunds.length && !sales.length) return `São os ${asked.money()} ${returned}`;
   const parts = counted.map((one) =>
     bookedIn(asked, one.caixaNome, one.descricao, dayText(dayOf(one.createdAt!)), toCents(one.valor)),

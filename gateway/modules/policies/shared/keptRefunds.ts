@@ -1,0 +1,59 @@
+/** Refunds of sales by card that their acquirer takes from another payout at once, though the coming instalments were lowered for them. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { fromCents, proportion, share, toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { pick } from "../../../core/pick.ts";
+import { movementFacts, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { orders } from "../../orders/shared/orders.ts";
+import { SALE, titleKeys } from "../../orders/shared/saleTitles.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
+import { keepTitle, titles } from "../../titles/shared/titles.ts";
+import { returns } from "./returns.ts";
+
+/** The open titles that this refund has lowered, as long as none of them was paid since: then their amounts have told who was right. */
+export function loweredBy(
+  context: Context,
+  { sourceId = "", sourceKey = "", createdAt = "" }: MovimentoCaixaJson,
+): ContasJson[] {
+  const order = orders(context).find(returns(context).find(sourceId)?.vendaId ?? "");
+  const payment = order?.pagamentos?.find(({ id }) => sourceKey.includes(`:${id}:`));
+  const origemId = payment ? titleKeys(payment) : [];
+  const owed = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
+  if (owed.some(({ pagamentos = [] }) => pagamentos.some((one) => isBooked(one) && one.dataHora! > createdAt)))
+    return [];
+  return owed.filter(({ situacao, pagamentos }) => situacao === "PENDENTE" && !pagamentos?.some(isBooked));
+}
+
+/** The acquirer has taken the refund from this account on this day, and owes the instalments in full again. Answers what has left the account. */
+export function takeFromPayout(
+  context: Context,
+  refund: MovimentoCaixaJson,
+  account: string,
+  createdAt: string,
+): MovimentoCaixaJson {
+  const { id = "", valor, sourceId = "", sourceKey = "", descricao } = refund;
+  const amount = -toCents(valor);
+  const lowered = loweredBy(context, refund);
+  const sold = lowered.map(({ valorVendido }) => toCents(valorVendido));
+  const shares = share(amount, sold.map(fromCents));
+  for (const [index, title] of lowered.entries()) {
+    const whole = sold[index]! + shares[index]!;
+    const owed = proportion(toCents(title.valor), whole, sold[index]!);
+    keepTitle(context, { ...title, valor: fromCents(owed), valorVendido: fromCents(whole) }, title);
+  }
+  reverseMovement(context, id, "A operadora descontou de outro repasse", { turnoId: "" });
+  return postMovement(context, {
+    ...pick(refund, movementFacts),
+    account,
+    amount: -amount,
+    source: "DEVOLUCAO",
+    sourceId,
+    key: `${sourceKey}:descontado`,
+    descricao,
+    createdAt,
+    // The titles are raised now.
+    competence: new Date().toISOString(),
+    turnoId: "",
+  });
+}
