@@ -248,7 +248,7 @@ function slipsOf(
     const more = toCents(counted[field]) - inBooks(modalidade);
     // What was typed as another kind is beside them, and missing there. If nothing fits, others have counted those of their turns.
     const former = exactly(own, more) ?? exactly(own, more - lackedBeside(modalidade)) ?? ofOthers(own, modalidade);
-    for (const { id, tipoPagamento = "", valor, descricao } of former) {
+    for (const { id, tipoPagamento = "", valor, descricao } of former.filter((one) => toCents(one.valor))) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
