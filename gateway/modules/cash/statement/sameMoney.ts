@@ -19,8 +19,7 @@ const HARDLY = 45;
 /** What a line may be, with how doubtful it is: just this amount before a part of one, and whom the line names before others. */
 type Weighed = readonly (readonly [doubt: number, recognise: Recogniser])[];
 
-/** What comes first in both directions. */
-const certain: Weighed = [
+const always: Weighed = [
   // Booked already, with just this amount.
   [-9, typedAlready],
   [-8, inSum],
@@ -30,20 +29,12 @@ const certain: Weighed = [
   [-5, invested],
   [-4, cashOfDrawer],
   [-3, cashOfSafe],
-];
-
-const incoming: Weighed = [
-  ...certain,
-  [0, ofCustomers],
   // Less a fee, or together with something else.
   [1, waitingForLine],
-  [2, ofBoletos],
   [3, ofCards],
   [4, waitingWithMore],
-  [5, ofPix],
-  [5, typedAsCard],
   [6, lessOtherWay],
-  // Gone before, or only moved.
+  // Gone or come before, or only moved.
   [7, thereAndBack],
   [7, keptInPart],
   [8, theOtherWay],
@@ -51,43 +42,34 @@ const incoming: Weighed = [
   [9, withNamedAccount],
   [15, bookedForOther],
   [22, withAdvance],
-  [26, ofNamedCards],
   [27, besideAdvance],
+];
+
+const incoming: Weighed = [
+  [0, ofCustomers],
+  [2, ofBoletos],
+  [5, ofPix],
+  [5, typedAsCard],
+  [26, ofNamedCards],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
   [HARDLY + 5, ofBroughtDebts],
 ];
 
 const outgoing: Weighed = [
-  ...certain,
   [0, ownCardsBill],
   // Owed, with just this amount, to whom the line names.
   [1, billWithReturned],
   [1, ownBills],
-  // Together with something else.
-  [2, waitingForLine],
-  [3, ofCards],
-  [4, waitingWithMore],
-  [6, lessOtherWay],
-  // Come before, or only moved.
-  [7, thereAndBack],
-  [7, keptInPart],
-  [7, ofLetter],
-  [8, theOtherWay],
-  [8, betweenAccounts],
-  [9, withNamedAccount],
-  [15, bookedForOther],
-  // Whatever else is owed.
+  [8, ofLetter],
   [20, besideCash],
-  [22, withAdvance],
   [25, otherBills],
-  [27, besideAdvance],
 ];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, said?: Partial<Said>): SameMoney[] {
   const asked = new Asked(context, line, said);
-  const weighed = (asked.isIncome ? incoming : outgoing)
+  const weighed = [...(asked.isIncome ? incoming : outgoing), ...always]
     .flatMap(([doubt, by]) => [by(asked) ?? []].flat().map((same) => ({ doubt, by, ...same })))
     .toSorted((one, other) => one.doubt - other.doubt);
   const found: typeof weighed = [];
