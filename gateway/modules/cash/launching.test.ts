@@ -814,6 +814,23 @@ it("the bill of a company that banks call CIA is paid by its line, though they t
   expect([await launched(bank, -388.9, "SIM"), isPaid(power)]).toEqual(["done", true]);
 });
 
+it("a wage that is paid less an advance, which was a bill of its own, is no discount", async () => {
+  const bank = makeBank();
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "677", nome: "Salários", tipo: "D" }).id!;
+  const [pessoa, due] = [{ pessoaId: "", pessoaNome: "" }, startOf(ago(0))];
+  const advance = owe("pag", "Taís", 200, { ...pessoa, planoContaId, descricao: "Vale Taís", vencimento: due });
+  const wage = owe("pag", "Taís Murici", 1650, { planoContaId, descricao: "Salário Taís" });
+  bookPayment(ana, advance, { id: newId(), situacao: "EFETIVADO", valor: 200, tipoPagamento: "DINHEIRO" });
+  await bank.says([0, -1450, "PIX ENVIADO TAIS MURICI"]);
+  expect(await launched(bank, -1450)).toMatch(/200,00 a menos já foram pagos em .*"Vale Taís"/);
+  expect([await launched(bank, -1450, "SIM"), isPaid(wage), bank.balance()]).toEqual(["done", true, -1450_00]);
+  // Without money, it comes off the wages themselves.
+  const lowered = titles(ana)
+    .get(wage)
+    .pagamentos!.filter(({ valorDesconto }) => valorDesconto);
+  expect(lowered.map(({ valor = 0, valorDesconto }) => [valor, valorDesconto])).toEqual([[0, 200]]);
+});
+
 it.each([
   [203.77, /186,40 estão em aberto .*17,37 são lançados/],
   [160.4, /26,00 a menos deixam de ser devidos/],

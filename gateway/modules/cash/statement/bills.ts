@@ -4,7 +4,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
@@ -46,10 +47,10 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isBoleto, mayBeNamedIn, namesNobody, WAGES } from "./names.ts";
+import { isBoleto, isNamedIn, mayBeNamedIn, namesNobody, WAGES } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { knownPeople } from "./people.ts";
-import { AGAIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, around } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
 
@@ -64,6 +65,28 @@ function whatIsOpen(asked: Asked, bills: readonly Invoice[]): string {
   if (bills.length > 1) return `${open} em ${listed(bills.map((one) => `${one.title!.descricao} (${one.label})`))}.`;
   const whose = name ? ` (${name})` : "";
   return `${open} na ${label}: ${title!.descricao}${whose} (vence em ${onDay(due)}).`;
+}
+
+/** An advance comes off the next wage. */
+const ADVANCE_DAYS = 31;
+
+/** Just so much that the line's person has got before for the same, and that was entered as a bill of its own: an advance. */
+function advanceFor(
+  { context, line, sender }: Asked,
+  { planoContaId, pessoaId }: ContasJson,
+  amount: Cents,
+): ContasJson | undefined {
+  const names = sender.split(" ").filter((word) => !WAGES.test(fold(word)));
+  const isHis = (one: ContasJson) =>
+    pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name));
+  const paid = planoContaId
+    ? titles(context).list({
+        match: { tipo: "pag", situacao: "QUITADO", planoContaId, valor: fromCents(amount) },
+        conditions: around([line.data!], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
+        orderBy: [{ fieldName: "ultimoPagamentoEm" }],
+      })
+    : [];
+  return paid.findLast(isHis);
 }
 
 /** Pays these bills whole, whatever they were expected to cost. */
@@ -89,13 +112,17 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
       agree: (said) => payTogether(context, line, bills, said),
     };
   const [largest, ...others] = bills.toSorted((one, other) => other.owed - one.owed);
+  const advance = advanceFor(asked, largest!.title!, -more);
+  const isGone = advance
+    ? `já foram pagos em ${onDay(advance.ultimoPagamentoEm)} ("${advance.descricao}")`
+    : "deixam de ser devidos";
   return {
-    question: `${open} Os ${asked.money(-more)} a menos deixam de ser devidos.`,
+    question: `${open} Os ${asked.money(-more)} a menos ${isGone}.`,
     about,
     agree() {
-      // What is measured anew each month costs what it costs: that is no discount.
+      // What is measured anew each month costs what it costs, and an advance has counted already: that is no discount.
       const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount: -more, reason: "Custou menos", at: line.data };
-      if (isRecurring(largest!.title!.periodicidade)) lowerPayable(context, idOf(largest!), less);
+      if (advance || isRecurring(largest!.title!.periodicidade)) lowerPayable(context, idOf(largest!), less);
       payTogether(context, line, [...others, { ...largest!, owed: largest!.owed + more, isWhole: true }]);
     },
   };
