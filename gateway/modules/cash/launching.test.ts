@@ -697,6 +697,17 @@ it("a wage that nobody has entered leaves the commissions of the month open that
   expect([await launched(bank, -1902.7, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
 });
 
+it("an instalment of which the card company pays a cent more or less is proposed, and nothing of it stays open", async () => {
+  const bank = makeBank();
+  const due = { tipoPagamento: "CARTAO CREDITO", vencimento: startOf(ago(0)) };
+  const sales = [643.53, 651.7].map((valor) => owe("rec", "Quasar Card", valor, due));
+  await bank.says([0, 643.52, "QUASAR CARD CREDITO"], [0, 651.71, "QUASAR CARD CREDITO"], [0, 643.54, "DEPOSITO"]);
+  const itens = await bank.suggests();
+  expect(itens.map(({ contaId }) => contaId).toSorted()).toEqual(sales.toSorted());
+  await bank.call("conciliar", { itens });
+  expect([sales.map(isPaid), bank.balance()]).toEqual([[true, true], 1295_23]);
+});
+
 it("a card company that pays a sale in more parts than were typed pays that one, and not an earlier day's", async () => {
   const bank = makeBank();
   const sold = (valor: number, days: number, pessoaNome = "Ondina Visa") => {

@@ -7,7 +7,7 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isCard, passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
@@ -152,6 +152,9 @@ export function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
 /** Nobody gives a discount to whom has so many days left. */
 const EARLY_DAYS = 30;
 
+/** A cent less and a cent more: card companies round the fee of each instalment in their own way. */
+const besides = (valor: number): number[] => [-1, 1].map((cent) => fromCents(toCents(valor) + cent));
+
 /** Open titles of these amounts that lines of some days may have paid; `near`: how far around them they are due. */
 function* openTitlesOf(
   context: Context,
@@ -169,6 +172,7 @@ function* openTitlesOf(
   // Each of them finds its titles in an index: very many may be open.
   const queries = [
     ...["divida", "valorAberto"].map((name) => ({ match: { ...match, [name]: owed }, conditions: due })),
+    { match: { ...match, tipoPagamento: passedOnTypes, valorAberto: owed.flatMap(besides) }, conditions: due },
     ...["descontoDiaPercentual", "descontoDiaValor"].map((fieldName) => ({
       match,
       conditions: [...early, { fieldName, operator: "GT" as const, value: "0" }],
@@ -179,12 +183,18 @@ function* openTitlesOf(
   const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
-    for (const amount of askedBy(title, since))
+    const asked = [...askedBy(title, since)].map((amount) => ({ amount, isRounded: false }));
+    const rounded =
+      title.tipo === "rec" && isOperators(title)
+        ? besides(title.valorAberto!).map((valor) => ({ amount: toCents(valor), isRounded: true }))
+        : [];
+    for (const { amount, isRounded } of [...asked, ...rounded])
       if (amounts.includes(amount))
         yield {
           kind: "title",
           id,
           amount,
+          isRounded,
           day: dayNumber(vencimento),
           ...(isOperators(title) ? { person: "", operator: person } : { person }),
           isPunctual: isCard(title.tipoPagamento),

@@ -7,6 +7,7 @@ import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { debtOn } from "../../titles/shared/debt.ts";
@@ -174,8 +175,11 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
   const { discount, open, total } = debtOn(titles(context).get(contaId), paidOn(line));
   const { payment } = bookPayment(context, contaId, {
-    // Who pays early may leave his discount where it is.
-    isWhole: Math.abs(amount) === total || (discount > 0 && Math.abs(amount) === open),
+    // Who pays early may leave his discount where it is, and card companies round their fee otherwise.
+    isWhole:
+      Math.abs(amount) === total ||
+      (discount > 0 && Math.abs(amount) === open) ||
+      (isOperators(title) && Math.abs(amount - total) <= 1),
     id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
     situacao: "EFETIVADO",
     valor: fromCents(Math.abs(amount)),

@@ -3,7 +3,16 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isFamilyNamedIn, isNamedIn, isOtherIn, isSent, namesNobody, paysCard, sendersAmong } from "./names.ts";
+import {
+  isFamilyNamedIn,
+  isNamedIn,
+  isOtherIn,
+  isSent,
+  namesNobody,
+  namesOperator,
+  paysCard,
+  sendersAmong,
+} from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
@@ -27,6 +36,8 @@ export interface Counterpart {
   operator?: string;
   /** Card companies keep to their days; marketplaces pay when the goods have arrived. */
   isPunctual?: boolean;
+  /** Whether its company has rounded the fee otherwise: a cent more or less has come. */
+  isRounded?: boolean;
   /** How it was paid, such as "PIX". */
   way?: string;
   proposal: SugestaoJson;
@@ -66,8 +77,15 @@ const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
 /** Whether the line can have paid it: a fee, a withdrawal or a card's bill pays no bill of somebody else than the bank. */
 export function mayPay(
   text: string,
-  { kind, person, operator, proposal }: Pick<Counterpart, "kind" | "person" | "operator" | "proposal">,
+  {
+    kind,
+    person,
+    operator,
+    isRounded,
+    proposal,
+  }: Pick<Counterpart, "kind" | "person" | "operator" | "isRounded" | "proposal">,
 ): boolean {
+  if (isRounded) return namesOperator(text, [operator ?? ""]);
   if (operator !== undefined) return !isSent(text, [operator]);
   if (kind === "movement" || isNamedIn(text, person)) return true;
   const { descricao = "", valor = 0 } = proposal;
@@ -166,7 +184,8 @@ export function propose(
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
     const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
-    const found = ranked(line, likely);
+    const exact = likely.filter(({ isRounded }) => !isRounded);
+    const found = ranked(line, exact.length ? exact : likely);
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     const isOthers = ({ id, person }: Counterpart) => told.get(line.amount)!.has(id) && !isNamedIn(line.text, person);
