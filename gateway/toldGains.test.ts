@@ -334,6 +334,15 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   });
   await post(boss, "/pedidos", { pedido: { produtos, ...repair("ABC-1D23", his!) } });
   for (const plate of ["XYZ9W87", "abc1d23"]) await sell(boss, repair(plate, own!));
+  // Nor does it sell his order that the same payment pays.
+  const firm = { pessoa: { id: people.create({ name: "Firma" }).id }, produtos };
+  const parentIds: string[] = [];
+  for (const { id } of [own!, his!])
+    parentIds.push(
+      (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { ...firm, vendedor: { id } } })).pedido.id!,
+    );
+  const payments = [{ formaPagamentoId: "cash", valorPago: 2 * 689 }];
+  await post(boss, "/pedidos/payments", { parentIds, payments });
   expect(toldOf("comprou o que estava em", "fausto")).toEqual(
     ["Cliente dele", "Frota"].map((name) => expect.stringMatching(name)),
   );

@@ -40,6 +40,8 @@ const CUSTOMER = { name: "Rita Campos", email: "rita.campos@cliente.example" };
 const HOLDERS = 5000;
 /** Orders of one note. */
 const BILLED = 300;
+/** A firm's orders of a month, which one payment pays. */
+const PAID = 100;
 /** Number of the order with 500 items. */
 const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
@@ -346,6 +348,25 @@ try {
       });
       billed.push(pedido.id!);
     }
+    const { person: firm } = await call<{ person: PersonJson }>("POST", "/pessoas", { person: { name: "Firma" } });
+    const owed: PedidoJson[] = [];
+    while (owed.length < 4 * PAID) {
+      const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", {
+        pedido: { tipo: "ped", pessoa: { id: firm.id }, produtos: [coffee()] },
+      });
+      owed.push(pedido);
+    }
+    const payTogether = (orders: PedidoJson[]) =>
+      callLong("/pedidos/payments", {
+        parentIds: orders.map(({ id }) => id),
+        payments: [
+          {
+            id: newId(),
+            formaPagamentoId: cash.id,
+            valorPago: Number(orders.reduce((sum, { valorTotal = 0 }) => sum + Number(valorTotal), 0).toFixed(2)),
+          },
+        ],
+      });
     const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
     const visit = await call<{ token: string }>("POST", "/portal/login", {
       org_id: ORG,
@@ -511,6 +532,14 @@ try {
               tipo: "nfe",
               apenasGerar: true,
             }),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        `while somebody receives one payment for ${PAID} orders, the same`,
+        ...(await besidesEach(
+          (round) => payTogether(owed.slice(round * PAID, (round + 1) * PAID)),
           () => call("POST", "/ajuste-estoque/produto", scan()),
         )),
         "200 ms",

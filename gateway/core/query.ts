@@ -262,7 +262,9 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   const kind = desc.typeName;
   checkSize(query);
   const compiler = new Compiler(desc);
-  const live = query.hidden === "too" ? "" : ` AND live IS ${query.hidden ? "NULL" : "1"}`;
+  // With the plus SQLite looks up the ids, where it would go through all records of the company for them.
+  const column = query.ids?.length ? "+live" : "live";
+  const live = query.hidden === "too" ? "" : ` AND ${column} IS ${query.hidden ? "NULL" : "1"}`;
   const scope = `org = ${compiler.bind(org)}${live}`;
   const terms = [
     ...Object.entries(query.match ?? {}).map(([name, wanted]) => compiler.match(name, wanted as Json | undefined)),

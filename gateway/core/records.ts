@@ -108,7 +108,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   exists(query: Query<T> = {}): boolean {
-    return this.first(query) !== undefined;
+    return this.store.hasMatch(this.desc, this.org, this.open(query));
   }
 
   /** The sum of a number over all matches. */

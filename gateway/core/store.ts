@@ -148,6 +148,8 @@ export class Store {
   /** Changes since the last ANALYZE. */
   private unlearned = 0;
   private waiting: (() => void)[] = [];
+  /** Work at the end of the open transaction, and still within it. */
+  private closing: ((read: Map<string, unknown>) => void)[] = [];
   /** Time at which the disk was last full. */
   private fullAt = 0;
   /** How to take back, step by step, what nested transactions have written. */
@@ -474,6 +476,14 @@ export class Store {
     }
   }
 
+  /** Whether anything matches. In no order, so that the first match that an index gives is enough. */
+  hasMatch(desc: DescMessage, org: string, query: Query): boolean {
+    const compiled = compile(desc, org, query);
+    if (!this.has(desc.typeName)) return false;
+    if (compiled.tests.length) return !this.entries(desc, org, { ...query, limit: 1 }).next().done;
+    return this.answer("1", compiled, "LIMIT 1").length > 0;
+  }
+
   countMatches(desc: DescMessage, org: string, query: Query): number {
     const compiled = compile(desc, org, query);
     if (!this.has(desc.typeName)) return 0;
@@ -795,12 +805,17 @@ export class Store {
     if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
     if (isInner) this.goBack();
     else this.run("BEGIN IMMEDIATE").run();
-    const [waiting, undoing, ways] = [this.waiting.length, this.undoing.length, this.waysBack.length];
+    const [waiting, closing] = [this.waiting.length, this.closing.length];
+    const [undoing, ways] = [this.undoing.length, this.waysBack.length];
     this.depth++;
     try {
       const result = work();
       if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function")
         throw new Error("A transaction's work must not be asynchronous.");
+      if (!isInner && this.closing.length) {
+        const read = new Map<string, unknown>();
+        for (let last = this.closing.shift(); last; last = this.closing.shift()) last(read);
+      }
       if (!isInner && this.hasWritten) this.beforeCommit();
       if (!isInner) {
         this.run("COMMIT").run();
@@ -810,6 +825,7 @@ export class Store {
     } catch (error) {
       if (storageFault(error)?.code === "DISK_FULL") this.fullAt = Date.now();
       this.waiting.length = waiting;
+      this.closing.length = Math.min(this.closing.length, closing);
       this.forgetWritten();
       for (const work of this.undoing.splice(undoing)) work();
       if (isInner) this.backTo = Math.min(this.backTo, ways);
@@ -928,6 +944,15 @@ export class Store {
         console.error(error);
       }
     }
+  }
+
+  /**
+   * Runs the work at the end of the open transaction, and as a part of it: for what depends on all that happens in it. What it
+   * keeps in `read` is there for the same work on the next record.
+   */
+  lastly(work: (read: Map<string, unknown>) => void): void {
+    if (this.depth) this.closing.push(work);
+    else work(new Map());
   }
 
   /** Runs the work after the open transaction is committed, and never if it fails: for what cannot be undone. */

@@ -133,8 +133,10 @@ function cheaperTables(context: Context, order: PedidoJson, withCustomers: boole
 
 /** What a customer's own prices took off where friends could buy in his name. In cash it is told anyway. */
 export function offForFriends(context: Context, order: PedidoJson): Cents {
-  if (order.pagamentos?.some(isCash) || !lendsName(context, order)) return 0;
-  return cheaperTables(context, order, true) - cheaperTables(context, order, false);
+  if (order.pagamentos?.some(isCash)) return 0;
+  const off = cheaperTables(context, order, true) - cheaperTables(context, order, false);
+  // Few have own prices, and what somebody has bought takes longer to find.
+  return off && lendsName(context, order) ? off : 0;
 }
 
 /** What an order of the online store brings less than at the counter, where anybody could order what a stranger pays in cash. */

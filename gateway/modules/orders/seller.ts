@@ -161,32 +161,37 @@ const MOST_OFFERS = 50;
 /** So many open orders with the same are a habit. */
 const DAILY = 3;
 
+type Offer = Pick<PedidoJson, "id" | "createdAt" | "userId" | "vendedor">;
+const newestFirst = (a: Offer, b: Offer) => b.createdAt!.localeCompare(a.createdAt!);
+
+/** What a customer was offered lately, or has ordered and not paid, the newest first. */
+function openWith(context: Context, customerId: string): Offer[] {
+  const since = startOf(addDays(today(), -OFFER_DAYS));
+  const open = orders(context).parts(["id", "createdAt", "userId", "vendedor"], {
+    match: { "pessoa.id": customerId, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
+    conditions: [{ fieldName: "vendedor.id", operator: "NOT_NULL" }],
+  });
+  // By the day, all customers' documents would be gone through.
+  return [...open].filter(({ createdAt = "" }) => createdAt >= since).toSorted(newestFirst);
+}
+
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
  * it was. A little of it is what a customer buys every week.
  */
-function tellOfOffers(context: Context, order: PedidoJson): void {
+function tellOfOffers(context: Context, order: PedidoJson, read: Map<string, unknown>): void {
   const { pessoa = {}, vendedor } = order;
   if (!pessoa.id || isAnybody(pessoa)) return;
-  const others = orders(context).parts(["id", "createdAt", "userId"], {
-    match: { "pessoa.id": pessoa.id, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
-    conditions: [
-      { fieldName: "vendedor.id", operator: "NOT_NULL" },
-      ...(vendedor?.id ? [{ fieldName: "vendedor.id", value: vendedor.id, not: true }] : []),
-    ],
-  });
+  const key = `offers ${context.orgId} ${pessoa.id}`;
+  if (!read.has(key)) read.set(key, openWith(context, pessoa.id));
+  const others = (read.get(key) as Offer[]).filter((offer) => offer.vendedor?.id !== vendedor?.id);
   // However many the seller has written himself, in whosever name, they hide no others.
-  const since = startOf(addDays(today(), -OFFER_DAYS));
-  // By the day, all customers' documents would be gone through.
-  const newest = [...others]
-    .filter(({ createdAt = "" }) => createdAt >= since)
-    .toSorted((a, b) => b.createdAt!.localeCompare(a.createdAt!));
-  const byWriter = [true, false].map((isOwn) => newest.filter(({ userId }) => (userId === order.userId) === isOwn));
-  const ids = byWriter.flatMap((list) => list.slice(0, MOST_OFFERS).map(({ id }) => id!));
-  if (!ids.length) return;
+  const byWriter = [true, false].map((isOwn) => others.filter(({ userId }) => (userId === order.userId) === isOwn));
+  const offers = byWriter.flatMap((list) => list.slice(0, MOST_OFFERS)).toSorted(newestFirst);
   const machine = numbersOf(order.os);
   const sold = new Map<string, PedidoJson[]>();
-  for (const offer of orders(context).list({ ids })) {
+  for (const { id = "" } of offers) {
+    const offer = orders(context).get(id);
     // The owner of several cars has the same done to each of them.
     const others = machine.length ? numbersOf(offer.os) : [];
     const isOther = others.length > 0 && !others.some((number) => machine.includes(number));
@@ -248,7 +253,8 @@ joinSales("sellers", {
     if (!context.caller.user) return;
     if (order.situacao === "FECHADO" && before?.situacao !== "FECHADO") {
       tellOfExchange(context, order);
-      tellOfOffers(context, order);
+      // Orders that are paid together with this one aren't open any more.
+      context.store.lastly((read) => tellOfOffers(context, order, read));
       tellOfCustomers(context, order);
     }
     if (!before) return;
