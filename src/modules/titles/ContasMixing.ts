@@ -79,6 +79,13 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   const selectedIds = () => selectedRecords.value.flatMap(({ id }) => id || []);
   const titlesOfAction = () =>
     selectedRecords.value.length ? selectedIds() : service.record.id ? [service.record.id] : [];
+  /** What is paid together: the chosen titles, else those of the one person whose titles the list shows. */
+  const titlesToSettle = (): ContasJson[] => {
+    const { rows = [], isComplete = false } = screen.value?.formFind ?? {};
+    const shown: ContasJson[] = isComplete ? rows : [];
+    const isOfOne = new Set(shown.map(({ pessoaId }) => pessoaId)).size === 1 && Boolean(shown[0]?.pessoaId);
+    return selectedRecords.value.length || !isOfOne ? selectedRecords.value : shown;
+  };
   const reload = () => screen.value?.reloadList();
   const warn = (title: string, text: string) => void $alert({ title, text, icon: "warning" });
 
@@ -148,6 +155,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     state,
     selectedRecords,
     selectedIds,
+    titlesToSettle,
     reload,
     reading,
     clonar,
