@@ -482,6 +482,29 @@ const corrections: Example[] = [
     stands: [[-60], -5, 0],
   },
   {
+    name: "finds it in the drawer that had lacked it, and in none whose Pix had been typed as cash",
+    ownTills: true,
+    steps: async ({ sell, count, accept, people, closing }) => {
+      const then = new Date(Date.now() - 86_400_000).toISOString();
+      const records = people.ana.records(FechamentoCaixaSchema);
+      const ids: string[] = [];
+      for (const [by, cash, pix] of [
+        ["lia", 0, 90],
+        ["ana", 62, 0],
+      ] as const) {
+        sell(by, by === "ana" ? 100 : 90);
+        const { id = "" } = await count(by, cash, { pix });
+        await accept(await closing(id), "safe", { lancaFalta: true });
+        const at = new Date(Date.parse(then) + 60_000 * ids.push(id)).toISOString();
+        records.update(id, { ...records.get(id), dataHoraFinal: at });
+      }
+      const paid = { source: "TITULO", sourceId: "7", key: "7", descricao: "Verduras", createdAt: then } as const;
+      postMovement(people.lia, { ...paid, amount: -3800 });
+      return ids.map((id) => records.get(id).explicacoes?.map(({ valor }) => valor));
+    },
+    stands: [[], [-38]],
+  },
+  {
     name: "expects no cash in a drawer because a payment of a counted day was a mistake, which no drawer had lacked",
     steps: async ({ sell, cancel, count, accept, people, mustHold }) => {
       sell("ana", 200);

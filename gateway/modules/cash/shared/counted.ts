@@ -294,9 +294,9 @@ export const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaix
 /** Each day some coins are missing or too much. */
 export const COINS = 200;
 
-interface Change {
-  /** A sale was called off: its money was typed as no other kind. */
-  isCalledOff?: boolean;
+export interface Change {
+  /** Money that was typed as no other kind: of a sale that was called off, or of a bill. */
+  isOwnKind?: boolean;
   /** It happened before the count, and is entered only now. */
   isOfThen?: boolean;
 }
@@ -324,7 +324,7 @@ export function seenBy(
   turnoId: string,
   type: string | undefined,
   change: Cents,
-  { isCalledOff = false, isOfThen = false }: Change = {},
+  { isOwnKind = false, isOfThen = false }: Change = {},
 ): FechamentoCaixaJson | undefined {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (!closing) return undefined;
@@ -335,9 +335,9 @@ export function seenBy(
     .reduce((total, { diferenca }) => total + Math.max(0, -sign * toCents(diferenca)), 0);
   const isSeen =
     open === amount ||
-    (closing.situacao === "PENDENTE" && open - (isCalledOff ? across : 0) >= amount) ||
+    (closing.situacao === "PENDENTE" && open - (isOwnKind ? across : 0) >= amount) ||
     (isOfThen && open > across && open - across + COINS >= amount) ||
-    (!isCalledOff && open >= amount && across >= amount);
+    (!isOwnKind && open >= amount && across >= amount);
   return isSeen ? closing : undefined;
 }
 

@@ -15,7 +15,7 @@ import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
-import { explain, foundAsOther, forgetExplanation, recount, seenBy } from "./counted.ts";
+import { explain, foundAsOther, forgetExplanation, recount, seenBy, type Change } from "./counted.ts";
 import {
   coverDrawer,
   drawerPlace,
@@ -82,8 +82,7 @@ function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): 
 function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { account, amount, source, sourceId, tipoPagamento, createdAt } = posting;
   if (!context.caller.user) return undefined;
-  const seen = (turnoId?: string, isOfThen?: boolean) =>
-    seenBy(context, turnoId ?? "", tipoPagamento, amount, { isOfThen });
+  const seen = (turnoId = "", change?: Change) => seenBy(context, turnoId, tipoPagamento, amount, change);
   if (source === "PEDIDO" || source === "TITULO") {
     const lost = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
     for (const { reversedById, turnoId = "" } of lost) {
@@ -99,9 +98,10 @@ function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson 
   const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
   if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
   const counts = firstCounts(context, isLate ? createdAt : undefined);
+  const isOwnKind = amount < 0;
   return (
-    counts.find(({ turnoId }) => seen(turnoId)) ??
-    (isLate ? counts.find(({ turnoId }) => seen(turnoId, true)) : undefined)
+    counts.find(({ turnoId }) => seen(turnoId, { isOwnKind })) ??
+    (isLate ? counts.find(({ turnoId }) => seen(turnoId, { isOwnKind, isOfThen: true })) : undefined)
   );
 }
 
@@ -323,7 +323,9 @@ export function reverseMovement(
     const { descricao } = movement;
     const seen =
       turnoId === undefined && payments.includes(movement.source ?? "")
-        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), { isCalledOff })
+        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), {
+            isOwnKind: isCalledOff,
+          })
         : undefined;
     const hadExplained = !movement.turnoId && forgetExplanation(context, movement);
     // What counted in no turn goes back to where it lay.
