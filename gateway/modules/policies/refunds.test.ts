@@ -525,31 +525,39 @@ it("a refund by card is taken from a later payout once its sale was due, though 
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it("a refund that the card company takes from another sale's payout leaves the instalments of its own as they were", async () => {
-  const bank = testBank({ call: (_, ...asked) => ask(...asked) }, ana);
-  const id = await sell(11, 99, { payments: [{ formaPagamentoId: "card", valorPago: 1089, numeroParcelas: 3 }] });
-  const paid = order(id).pagamentos![0]!.id!;
-  const owed = () =>
-    titles(ana)
-      .list({ match: { origem: "PEDIDO", origemId: [1, 2, 3].map((part) => `${paid}-${part}`) } })
-      .map(({ valor }) => valor);
-  const before = owed();
-  await back(id, 2, "asPaid");
-  const lowered = owed();
-  const other = await sell(1, 200, { payments: [{ formaPagamentoId: "card", valorPago: 200 }] });
-  const [title] = titles(ana).list({ match: { origemId: `${order(other).pagamentos![0]!.id}-1` } });
-  keepTitle(ana, { ...title, vencimento: startOf(today()) }, title);
-  // 194.00 less the refund of 198.00, of which the fee of 5.94 comes back.
-  await bank.says([0, 1.94, "REDE CREDITO"]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/198,00 que voltaram a clientes: Devolução/);
-  expect([lowered.every((one, place) => one! < before[place]!), await bank.launches(line!.id, "SIM")]).toEqual([
-    true,
-    "done",
-  ]);
-  expect([owed(), bank.balance(), titles(ana).get(title!.id!).situacao]).toEqual([before, 1_94, "QUITADO"]);
-  expect(moneyFaults(ana)).toEqual([]);
-});
+it.each([
+  ["a part", 11],
+  ["all", 2],
+])(
+  "a refund of %s that the card company takes from another sale's payout leaves its instalments as they were",
+  async (_, pieces) => {
+    const bank = testBank({ call: (_, ...asked) => ask(...asked) }, ana);
+    const id = await sell(pieces, 99, {
+      payments: [{ formaPagamentoId: "card", valorPago: pieces * 99, numeroParcelas: 3 }],
+    });
+    const paid = order(id).pagamentos![0]!.id!;
+    const owed = () =>
+      titles(ana)
+        .list({ match: { origem: "PEDIDO", origemId: [1, 2, 3].map((part) => `${paid}-${part}`) } })
+        .map(({ valor, situacao }) => (situacao === "PENDENTE" ? valor! : 0));
+    const before = owed();
+    await back(id, 2, "asPaid");
+    const lowered = owed();
+    const other = await sell(1, 200, { payments: [{ formaPagamentoId: "card", valorPago: 200 }] });
+    const [title] = titles(ana).list({ match: { origemId: `${order(other).pagamentos![0]!.id}-1` } });
+    keepTitle(ana, { ...title, vencimento: startOf(today()) }, title);
+    // 194.00 less the refund of 198.00, of which the fee of 5.94 comes back.
+    await bank.says([0, 1.94, "REDE CREDITO"]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id)).toMatch(/198,00 que voltaram a clientes: Devolução/);
+    expect([lowered.every((one, place) => one < before[place]!), await bank.launches(line!.id, "SIM")]).toEqual([
+      true,
+      "done",
+    ]);
+    expect([owed(), bank.balance(), titles(ana).get(title!.id!).situacao]).toEqual([before, 1_94, "QUITADO"]);
+    expect(moneyFaults(ana)).toEqual([]);
+  },
+);
 
 it("gives nothing back for what the holder of a card has contested, since his bank did", async () => {
   const id = await sell(3, 100, { payments: [{ formaPagamentoId: "card", valorPago: 300, numeroParcelas: 3 }] });

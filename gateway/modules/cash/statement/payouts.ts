@@ -159,6 +159,8 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const fee = doubtOfFee(money, payout);
   if (fee === undefined) return [];
   const unplanned = refunds.some(({ aReceber }) => aReceber) ? MISTYPED : 0;
+  // Among the sales of other days, such a refund explains any amount.
+  if (unplanned && (own.apart || own.strange)) return [];
   const perDay = payout.kept || own.sales.length < 2 ? PER_DAY : PER_DAY_EXACT;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
@@ -188,12 +190,12 @@ const refundsByCard = (context: Context, line: ExtratoLancamentoJson): Movimento
   );
 
 /** Some take it at once, though the coming instalments of its sale were lowered for it, and pay those in full. */
-const refundsOfOpen = (context: Context, { data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+const refundsOfOpen = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
   context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { source: "DEVOLUCAO", aReceber: true, tipoPagamento: passedOnTypes },
-      conditions: around([data], PAYOUT_DAYS, 1),
+      match: { source: "DEVOLUCAO", aReceber: true, tipoPagamento: kindIn(line) ?? passedOnTypes },
+      conditions: around([line.data!], PAYOUT_DAYS, 1),
     })
     .filter((one) => isStanding(one) && loweredBy(context, one).length);
 

@@ -11,18 +11,22 @@ import { isBooked } from "../../titles/shared/debt.ts";
 import { keepTitle, titles } from "../../titles/shared/titles.ts";
 import { returns } from "./returns.ts";
 
-/** The open titles that this refund has lowered, as long as none of them was paid since: then their amounts have told who was right. */
+/** The titles that this refund has lowered or cancelled, as long as none of them was paid since: then their amounts have told who was right. */
 export function loweredBy(
   context: Context,
   { sourceId = "", sourceKey = "", createdAt = "" }: MovimentoCaixaJson,
 ): ContasJson[] {
-  const order = orders(context).find(returns(context).find(sourceId)?.vendaId ?? "");
+  const { vendaId = "", numero } = returns(context).find(sourceId) ?? {};
+  const order = orders(context).find(vendaId);
   const payment = order?.pagamentos?.find(({ id }) => sourceKey.includes(`:${id}:`));
   const origemId = payment ? titleKeys(payment) : [];
   const owed = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
   if (owed.some(({ pagamentos = [] }) => pagamentos.some((one) => isBooked(one) && one.dataHora! > createdAt)))
     return [];
-  return owed.filter(({ situacao, pagamentos }) => situacao === "PENDENTE" && !pagamentos?.some(isBooked));
+  const cancelled = owed.filter(({ motivoCancelamento }) => motivoCancelamento === `Devolução nº ${numero}`);
+  return cancelled.length
+    ? cancelled
+    : owed.filter(({ situacao, pagamentos }) => situacao === "PENDENTE" && !pagamentos?.some(isBooked));
 }
 
 /** The acquirer has taken the refund from this account on this day, and owes the instalments in full again. Answers what has left the account. */
@@ -38,6 +42,11 @@ export function takeFromPayout(
   const sold = lowered.map(({ valorVendido }) => toCents(valorVendido));
   const shares = share(amount, sold.map(fromCents));
   for (const [index, title] of lowered.entries()) {
+    if (title.situacao === "CANCELADO") {
+      const again = { situacao: "PENDENTE", motivoCancelamento: "", cancelamentoPessoaId: "", cancelamentoPessoa: "" };
+      keepTitle(context, { ...title, ...again }, title);
+      continue;
+    }
     const whole = sold[index]! + shares[index]!;
     const owed = proportion(toCents(title.valor), whole, sold[index]!);
     keepTitle(context, { ...title, valor: fromCents(owed), valorVendido: fromCents(whole) }, title);
