@@ -47,9 +47,9 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isBoleto, isNamedIn, mayBeNamedIn, namesNobody, WAGES } from "./names.ts";
+import { isBoleto, isNamedIn, namesNobody, WAGES } from "./names.ts";
 import { payTogether } from "./paying.ts";
-import { knownPeople } from "./people.ts";
+import { maybeIn } from "./people.ts";
 import { AGAIN_DAYS, around } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
@@ -176,7 +176,7 @@ export const billWithReturned: Recogniser = (asked) => {
 };
 
 /** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
-function ofMonthsOver({ line, invoices }: Asked, open = invoices): readonly Invoice[] {
+function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
   const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));
@@ -195,7 +195,7 @@ function lostSince({ context, line, invoices }: Asked): Cents {
 /** All that is owed for the months that are over, as their report said it before some goods came back. */
 function withLost(asked: Asked): SameMoney[] {
   const { context, line, invoices, paid } = asked;
-  const over = ofMonthsOver(asked);
+  const over = ofMonthsOver(asked, invoices);
   const more = paid - owedIn(over);
   const next = invoices.filter((one) => !over.includes(one));
   if (more <= 0 || more > owedIn(next) || more !== lostSince(asked)) return [];
@@ -242,7 +242,7 @@ function wagesOfDay({ asked }: Told, near: readonly Invoice[]): SameMoney[] {
 }
 
 /** Somebody's own wage out of the bill for everybody's, alone or with his commissions. */
-function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): SameMoney[] {
+function wageOfOne({ asked, kinds }: Told, near: readonly Invoice[]): SameMoney[] {
   const { context, line, paid, invoices } = asked;
   const [bill] = near
     .filter((one) => !one.name && isOfWages(one))
@@ -250,16 +250,14 @@ function wageOfOne({ asked, kinds, people }: Told, near: readonly Invoice[]): Sa
   const isEmployees = () =>
     context
       .records(PersonSchema)
-      .list({
-        match: { name: people.length ? people : mayBeNamedIn(asked.sender, knownPeople(context, [asked.sender])) },
-      })
+      .list({ match: { name: maybeIn(context, asked.sender) } })
       .some(({ tags }) => tags?.some(({ value }) => value === "employee"));
   // Where the bank names nobody, what goes on the day of the wages may be one.
   const isPayday = (one: Invoice) =>
     namesNobody(asked.sender) && daysLate(asked, one) >= 0 && daysLate(asked, one) <= 2;
   if (!bill || !(kinds.includes(WAGES) || isPayday(bill) || isEmployees())) return [];
   // With the commissions of the months that are over, with all until today, or without any.
-  const ways = new Map([ofMonthsOver(asked), invoices, []].map((others) => [others.length, others]));
+  const ways = new Map([ofMonthsOver(asked, invoices), invoices, []].map((others) => [others.length, others]));
   return [...ways.values()].flatMap((others) => {
     const wage = paid - owedIn(others);
     if (wage <= 0) return [];
@@ -320,18 +318,18 @@ export const otherBills: Recogniser = (asked) => {
   const whole = [...single, ...sumsOf(told, near)];
   const lost = withLost(asked);
   const found = [
-    ...whole.map((bills) => ({ doubt: doubtIn(told, bills), same: () => paysWhole(asked, bills) })),
+    ...whole
+      .map((bills) => ({ doubt: doubtIn(told, bills), bills }))
+      .filter(({ doubt }) => doubt <= MOST_DOUBT)
+      .map(({ doubt, bills }) => ({ doubt, same: paysWhole(asked, bills) })),
     ...(isBoleto(line.descricao) ? [] : near.filter(({ owed }) => isHalf(asked, owed))).map((bill) => ({
       doubt: strangeness(told, bill) + 15 + Math.abs(daysLate(asked, bill)) / 2,
-      same: () => paysPart(asked, [bill]),
+      same: paysPart(asked, [bill]),
     })),
-    ...wagesOfDay(told, near).map((same) => ({ doubt: 0, same: () => same })),
-    ...wageOfOne(told, near).map((same) => ({ doubt: 25, same: () => same })),
-    ...(lost.length ? lost.map((same) => ({ doubt: 0, same })) : ofOwn(asked)).map(({ doubt, same }) => ({
-      doubt,
-      same: () => same,
-    })),
+    ...[...wagesOfDay(told, near), ...lost].map((same) => ({ doubt: 0, same })),
+    ...wageOfOne(told, near).map((same) => ({ doubt: 25, same })),
+    ...(lost.length ? [] : ofOwn(asked)),
   ].toSorted((one, other) => one.doubt - other.doubt);
   const most = Math.min(MOST_DOUBT, (found[0]?.doubt ?? 0) + MOST_MORE_DOUBT);
-  return found.filter(({ doubt }) => doubt <= most).map(({ same }) => same());
+  return found.filter(({ doubt }) => doubt <= most).map(({ same }) => same);
 };

@@ -164,18 +164,9 @@ export const waitingForLine: Recogniser = (asked) => {
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
-  if (there < paid) return undefined;
+  if (there < paid) return sentMore(asked, known, booked);
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
-};
-
-/** Such a movement, and more money with it. */
-export const waitingWithMore: Recogniser = (asked) => {
-  const { context, line, account, paid } = asked;
-  const booked = bookedAround(context, line);
-  const there = Math.abs(toCents(booked?.valor));
-  if (!booked || there >= paid || isLessFee(toCents(booked.valor), toCents(line.valor))) return undefined;
-  return sentMore(asked, bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there), booked);
 };
 
 /**
@@ -219,7 +210,7 @@ function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): Same
     left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} são lançados como você descreveu.` : ".";
   return {
     // What nobody knows of is rather a relative's, if that comes to the whole.
-    ...(left > 0 && { doubt: 21 }),
+    doubt: left > 0 ? 21 : 4,
     question: known + paying + rest,
     about: [booked.id, ...invoices.map(idOf)],
     agree: (said) => matchWithRest(context, line, [booked], invoices, said),

@@ -19,8 +19,7 @@ import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { paidOn } from "../shared/statementLines.ts";
-import { knownPeople } from "./people.ts";
-import { mayBeNamedIn } from "./names.ts";
+import { maybeIn } from "./people.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** What a line may pay for somebody: a title, or a sale that waits for its money, such as a month of a contract. */
@@ -142,8 +141,7 @@ export const byPerson = (open: readonly Invoice[]): Invoice[][] => [
 export function accountsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[][] {
   if (pessoaId) return accountsWith(context, line, { ids: [pessoaId] });
   // Sought by the names that the line may tell: very many may owe something.
-  const { descricao = "" } = line;
-  const names = mayBeNamedIn(descricao, knownPeople(context, [descricao]));
+  const names = maybeIn(context, line.descricao);
   return names.length ? accountsWith(context, line, { names }) : [];
 }
 

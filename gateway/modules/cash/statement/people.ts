@@ -10,7 +10,7 @@ import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { fullyNamedIn, isNamedIn, sendersAmong, startsOf } from "./names.ts";
+import { fullyNamedIn, isNamedIn, mayBeNamedIn, sendersAmong, startsOf } from "./names.ts";
 import { around, NEAR } from "./reach.ts";
 
 /** Names by how their words begin. One that was changed since, or owes nothing more, stays, and does no harm. */
@@ -58,6 +58,9 @@ export function knownPeople(context: Context, texts: readonly string[]): string[
 /** For each text the known people whom it names fully. */
 export const knownIn = (context: Context, texts: readonly string[]): string[][] =>
   fullyNamedIn(texts, knownPeople(context, texts));
+
+/** Those; or all known people of whom the text has the first word, perhaps cut off. */
+export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(text, knownPeople(context, [text]));
 
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;

@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
-import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine, waitingWithMore } from "./booked.ts";
+import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
@@ -32,7 +32,6 @@ const always: Weighed = [
   // Less a fee, or together with something else.
   [1, waitingForLine],
   [3, ofCards],
-  [4, waitingWithMore],
   [6, lessOtherWay],
   // Gone or come before, or only moved.
   [7, thereAndBack],

@@ -21,8 +21,8 @@ import { mayStand, standingAround } from "./counterparts.ts";
 import { launch } from "./launching.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
-import { knownIn, knownPeople, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, mayBeNamedIn, SENT_BACK } from "./names.ts";
+import { knownIn, maybeIn, ofSender } from "./people.ts";
+import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
@@ -250,7 +250,7 @@ const OFFER_DAYS = 60;
 /** Whoever owes nothing now pays ahead: at least a month of his contract, or the deposit for what he was offered. */
 export const paidAhead: Recogniser = (asked) => {
   const { context, line, sender, paid } = asked;
-  const names = mayBeNamedIn(sender, knownPeople(context, [sender]));
+  const names = maybeIn(context, sender);
   const isRunning = (one: PedidoJson) =>
     isLatest(one) &&
     (one.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === "CONTRACT_STATUS_ACTIVE" &&
