@@ -8,6 +8,7 @@ import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
+import { withoutDay } from "../statement/names.ts";
 import { around } from "../statement/reach.ts";
 
 export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema> =>
@@ -41,12 +42,12 @@ export const movementsOfLine = ({
 
 const situacao = "CONCILIADO";
 
-/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". Some banks write the day behind them. */
+/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
 export function usuallyFor(
   context: Context,
   { caixaId, descricao = "", data = "" }: ExtratoLancamentoJson,
 ): MovimentoCaixaJson[] {
-  const value = descricao.replace(/\s*\d\d\/\d\d$/, "");
+  const value = withoutDay(descricao);
   const isSame = value === descricao;
   const last = lines(context).first({
     match: { caixaId, situacao, ...(isSame && { descricao }) },

@@ -64,9 +64,9 @@ export const besideAdvance: Recogniser = (asked) =>
 
 /** Somebody has got a part of his wage in cash, and now the rest. */
 export const besideCash: Recogniser = (asked) => {
-  const { context, line, isIncome, invoices, paid } = asked;
+  const { context, line, invoices, paid } = asked;
   const rest = owedIn(invoices) - paid;
-  const bill = isIncome || rest <= 0 ? undefined : invoices.find(({ title, owed }) => title && owed > rest);
+  const bill = rest <= 0 ? undefined : invoices.find(({ title, owed }) => title && owed > rest);
   const taken = bill && advanceOn(context, bill.title!, rest);
   return (
     taken && {

@@ -24,7 +24,7 @@ import { dayNumber, NEAR } from "./reach.ts";
 /** Whether the line may have paid boletos that are open here: the bank credits those of a day in one sum, and names them in a file of its own. */
 function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): boolean {
   const wallets = context.records(CarteiraSchema).list({ match: { contaCaixaId: caixaId } });
-  if (valor <= 0 || !wallets.length) return false;
+  if (!wallets.length) return false;
   const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
     match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
   });
@@ -41,8 +41,7 @@ const readFirst = (): never => {
 export const ofBroughtDebts: Recogniser = (asked) => {
   const { context, line } = asked;
   const { caixaId: contaCaixaId, valor = 0 } = line;
-  if (!asked.isIncome || !isCollected(line) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } }))
-    return undefined;
+  if (!isCollected(line) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } })) return undefined;
   const isBrought = titles(context).exists({
     match: { tipo: "rec", situacao: "PENDENTE" },
     conditions: [broughtDebt, { fieldName: "valor", operator: "LTE", value: String(valor) }],
@@ -139,8 +138,8 @@ function paidHere(context: Context, line: ExtratoLancamentoJson, tipoPagamento: 
 
 /** Pix that customers have paid at a card machine: each comes less a fee, or those of a day or a weekend in one sum. */
 export const ofPix: Recogniser = (asked) => {
-  const { context, line, isIncome, account } = asked;
-  if (!isIncome || !CARDS.test(fold(line.descricao ?? ""))) return undefined;
+  const { context, line, account } = asked;
+  if (!CARDS.test(fold(line.descricao ?? ""))) return undefined;
   const paid = paidHere(context, line, "PIX");
   const days = [...Map.groupBy(paid, ({ day }) => day).values()];
   const most = (own: readonly Slip[]) => percentOf(sumOf(own), MOST_OF_PIX);
@@ -172,8 +171,8 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
 
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
-  const { context, line, isIncome, account, paid } = asked;
-  if (!isIncome || !isCollected(line)) return undefined;
+  const { context, line, account, paid } = asked;
+  if (!isCollected(line)) return undefined;
   const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
   if (hasOpenSlips(context, line))

@@ -94,10 +94,10 @@ interface Debtor {
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
   const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
-  const usual = payees.length ? accountsWith(context, line, { ids: payees }) : [];
+  const usual = accountsWith(context, line, { ids: payees });
   const named = knownIn(context, [sender])[0]!;
   const relatives = relativesOf(asked, named);
-  const family = relatives.length ? accountsWith(context, line, { names: relatives }) : [];
+  const family = accountsWith(context, line, { names: relatives });
   const isCommon = relatives.length > MOST_RELATIVES;
   const isNow = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
   const theirs = [...family, asked.invoices].flat();
@@ -116,7 +116,7 @@ function debtorsFor(asked: Asked): Debtor[] {
     // Parents pay for all their children rather than several months for one of them.
     ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL - 1, "family"),
     ...weigh(usual, USUAL, "own"),
-    ...weigh(together.length ? [together] : [], FAMILY, "family"),
+    ...weigh([together], FAMILY, "family"),
     ...weigh(isCommon ? [] : family, FAMILY, "others"),
     ...asked.around
       .filter((account) => !isPaying(account))

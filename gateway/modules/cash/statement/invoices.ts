@@ -116,8 +116,9 @@ export function accountsWith(
   context: Context,
   line: ExtratoLancamentoJson,
   people: { ids: string[] } | { names: string[] },
-) {
+): Invoice[][] {
   const { valor = 0 } = line;
+  if (!Object.values(people).flat().length) return [];
   const [debtor, buyer] =
     "ids" in people
       ? [{ pessoaId: people.ids }, { "pessoa.id": people.ids }]
@@ -141,8 +142,7 @@ export const byPerson = (open: readonly Invoice[]): Invoice[][] => [
 export function accountsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[][] {
   if (pessoaId) return accountsWith(context, line, { ids: [pessoaId] });
   // Sought by the names that the line may tell: very many may owe something.
-  const names = maybeIn(context, line.descricao);
-  return names.length ? accountsWith(context, line, { names }) : [];
+  return accountsWith(context, line, { names: maybeIn(context, line.descricao) });
 }
 
 /** What is open with the only one of them. */

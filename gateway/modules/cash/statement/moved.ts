@@ -204,10 +204,10 @@ const ownCards = (context: Context, account: CaixaJson) =>
 
 /** The bill of the company's own card, whose purchases are expenses already. */
 export const ownCardsBill: Recogniser = (asked) => {
-  const { context, line, account, isIncome, pessoaId, paid } = asked;
+  const { context, line, account, pessoaId, paid } = asked;
   const text = foldWords(line.descricao);
   const isNamed = paysCard(text);
-  if (isIncome || pessoaId || !(isNamed || /\bfatura\b/.test(text))) return undefined;
+  if (pessoaId || !(isNamed || /\bfatura\b/.test(text))) return undefined;
   const cards = ownCards(context, account);
   const words = text.split(" ");
   const isCalled = ({ card: { nome, card } }: (typeof cards)[number]) =>

@@ -5,14 +5,14 @@ const split = new Map<string, readonly string[]>();
 const MOST_SPLIT = 20_000;
 
 /** Some banks write the day behind a name, which may be cut off: "PIX TRANSF HELENA D10/03". */
-const DAY = /\s*\d\d\/\d\d$/;
+export const withoutDay = (text: string): string => text.trim().replace(/\s*\d\d\/\d\d$/, "");
 
 /** Each of a month's lines is compared with each of those who have paid its amount. */
 function wordsOf(text: string): readonly string[] {
   let words = split.get(text);
   if (!words) {
     if (split.size >= MOST_SPLIT) split.clear();
-    const all = fold(text.trim().replace(DAY, ""))
+    const all = fold(withoutDay(text))
       .replace(/\bcia\b/g, "companhia")
       .split(/[^a-z\d]+/);
     split.set(text, (words = [...new Set(all.filter((word) => word.length > 2))]));
@@ -29,9 +29,8 @@ const CUT = /([a-z]{3,}) (?:d[aeo]s? )?([a-z]{1,3})$/;
 
 /** The words of a bank's text; of a name that was cut off, also its last whole word with how the next one begins. */
 function toldIn(text: string): string[] {
-  const own = fold(text).trim().replace(DAY, "");
-  const [, word, start] = CUT.exec(own) ?? [];
-  return [...wordsOf(own), ...(word ? [`${word} ${start}`] : [])];
+  const [, word, start] = CUT.exec(fold(withoutDay(text))) ?? [];
+  return [...wordsOf(text), ...(word ? [`${word} ${start}`] : [])];
 }
 
 const isCut = (told: string, name: readonly string[]): boolean =>

@@ -29,9 +29,7 @@ import { takeBack } from "./takingBack.ts";
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
-  const { valor = 0 } = line;
-  if (valor <= 0) return undefined;
-  const found = standingAround(context, line, { valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
+  const found = standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
   return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
 }
 
