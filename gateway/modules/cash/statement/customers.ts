@@ -38,7 +38,10 @@ type Account = readonly Invoice[];
 /** How the line's money may pay it, if its amount fits. */
 type Way = (asked: Asked, account: Account) => SameMoney | undefined;
 
-/** How doubtful it is that the money is for whom its sender has paid before, for a relative, or for anybody: the more, the better he is known. */
+/**
+ * How doubtful it is that the money is for who shares the sender's first name, for whom he has paid before, for a relative, or for anybody else: the
+ * more, the better the sender is known.
+ */
 const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 33, 45];
 
 /** Of more people than these a common name tells nothing but whose debts may be paid together. */
@@ -90,7 +93,7 @@ interface Debtor {
   by: keyof typeof ways;
 }
 
-/** Whom the line or the user names, his family, for whom the same sender has paid before, and then all others. */
+/** Whom the line or the user names, for whom the same sender has paid before, his family, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
   const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
@@ -213,12 +216,10 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
 
 /** Whether it is the amount of these debts but for a few cents, as people round it, or with the fine of another day. */
 function isAbout(paid: Cents, own: Account): boolean {
-  const [least, most] = [owedIn(own.map(withoutFine)), owedIn(own)].toSorted((one, other) => one - other) as [
-    Cents,
-    Cents,
-  ];
-  const most1 = paid % 10_00 ? 1_00 : Math.max(1_00, most / 100);
-  return paid >= least - most1 && paid <= most + most1;
+  const amounts = [owedIn(own.map(withoutFine)), owedIn(own)];
+  const [least, most] = [Math.min(...amounts), Math.max(...amounts)];
+  const rounded = paid % 10_00 ? 1_00 : Math.max(1_00, most / 100);
+  return paid >= least - rounded && paid <= most + rounded;
 }
 
 /** Whether people pay such a part: a round amount, and neither next to nothing nor nearly all. */
