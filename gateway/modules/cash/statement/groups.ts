@@ -314,11 +314,13 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
   });
 }
 
-/** The groups that can stand beside each other: each line and each movement in one of them. */
+/** The groups that can stand beside each other: each line, each movement and each title in one of them. */
 export function choose(groups: readonly SugestaoJson[][]): SugestaoJson[] {
   const taken = new Set<string>();
   return groups.flatMap((group) => {
-    const keys = group.flatMap(({ lancamentoId = "", movimentoCaixaIds = [] }) => [lancamentoId, ...movimentoCaixaIds]);
+    const keys = group.flatMap(({ lancamentoId, movimentoCaixaId, contaId, movimentoCaixaIds = [] }) =>
+      [lancamentoId, movimentoCaixaId, contaId, ...movimentoCaixaIds].flatMap((id) => id || []),
+    );
     if (keys.some((key) => taken.has(key))) return [];
     for (const key of keys) taken.add(key);
     return group;

@@ -3,6 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
+import { choose } from "./groups.ts";
 import {
   isFamilyNamedIn,
   isNamedIn,
@@ -203,14 +204,5 @@ export function propose(
           : proposal,
     }));
   });
-  const taken = new Set<string>();
-  return pairs
-    .sort((a, b) => b.likelihood - a.likelihood)
-    .map(({ proposal }) => proposal)
-    .filter(({ lancamentoId, movimentoCaixaId, contaId }) => {
-      const keys = [lancamentoId!, (movimentoCaixaId || contaId)!];
-      if (keys.some((key) => taken.has(key))) return false;
-      for (const key of keys) taken.add(key);
-      return true;
-    });
+  return choose(pairs.sort((a, b) => b.likelihood - a.likelihood).map(({ proposal }) => [proposal]));
 }
