@@ -88,9 +88,9 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
 });
 
 it("items of sales of several days say of which day they are", async () => {
-  const [one, other] = [await sale(1, "rita"), await sale(1, "rita", { previsaoEntrega: "2027-04-02T15:00:00Z" })];
+  const [one, other] = [await sale(1, "rita"), await sale(1, "rita", { previsaoEntrega: "2027-03-29T15:00:00Z" })];
   const { pedido } = await merge([one.id, other.id]);
-  expect(pedido.produtos!.map(({ obs }) => obs)).toEqual(["31/03", "02/04"]);
+  expect(pedido.produtos!.map(({ obs }) => obs)).toEqual(["31/03", "29/03"]);
   for (const { id } of [pedido, one, other]) await post(`/${id}/cancel`, { reason: "Engano" });
 });
 
