@@ -334,15 +334,6 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   });
   await post(boss, "/pedidos", { pedido: { produtos, ...repair("ABC-1D23", his!) } });
   for (const plate of ["XYZ9W87", "abc1d23"]) await sell(boss, repair(plate, own!));
-  // Nor does it sell his order that the same payment pays.
-  const firm = { pessoa: { id: people.create({ name: "Firma" }).id }, produtos };
-  const parentIds: string[] = [];
-  for (const { id } of [own!, his!])
-    parentIds.push(
-      (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { ...firm, vendedor: { id } } })).pedido.id!,
-    );
-  const payments = [{ formaPagamentoId: "cash", valorPago: 2 * 689 }];
-  await post(boss, "/pedidos/payments", { parentIds, payments });
   expect(toldOf("comprou o que estava em", "fausto")).toEqual(
     ["Cliente dele", "Frota"].map((name) => expect.stringMatching(name)),
   );
@@ -1573,4 +1564,22 @@ it("what all colleagues have every week, such as exchanges, is no news until one
   const words = [await wordOf(0, 50_00, 50_00), await wordOf(1, 99_00, 25_00), await wordOf(2, 99_00, 25_00)];
   vi.useRealTimers();
   expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00$/), undefined]);
+});
+
+it("a seller whose order is paid together with that of a colleague hears of no sale of what he had offered", async () => {
+  hire("Plínio");
+  const people = boss.records(PersonSchema);
+  const sellers = ["Plínio", "Quirino"].map((name) => people.create({ name, tags: [{ value: "salesman" }] }));
+  const pessoa = { id: people.create({ name: "Firma" }).id };
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const parentIds: string[] = [];
+  for (const { id } of sellers.toReversed()) {
+    const order = { tipo: "ped", pessoa, produtos, vendedor: { id } };
+    parentIds.push((await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: order })).pedido.id!);
+  }
+  await post(boss, "/pedidos/payments", {
+    parentIds,
+    payments: [{ formaPagamentoId: "cash", valorPago: 2 * 689 }],
+  });
+  expect(toldOf("comprou o que estava em", "plínio")).toEqual([]);
 });
