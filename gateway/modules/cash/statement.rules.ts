@@ -28,7 +28,7 @@ import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines
 import { counterparts } from "./statement/counterparts.ts";
 import { enteredSince, launchedUntil } from "./statement/enteredLater.ts";
 import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
-import { launch } from "./statement/launching.ts";
+import { launch } from "./statement/paying.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";

@@ -9,9 +9,8 @@ import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { amountOf, lines } from "../shared/statementLines.ts";
 import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
-import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
-import { payTogether } from "./paying.ts";
+import { payTogether, type Said } from "./paying.ts";
 import { payersOf } from "./people.ts";
 
 /** A line that somebody launches as new money, with what several recognisers need to know of it. */
@@ -136,9 +135,16 @@ export const paysAll = (asked: Asked, invoices: readonly Invoice[]): SameMoney |
       }
     : undefined;
 
-/** Less than one person's invoices come to. `paying`: those of them that the line pays, the first ones first. */
-export const paysPart = (asked: Asked, invoices: readonly Invoice[], paying = invoices): SameMoney => ({
-  question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+/** Less than one person's invoices come to. `paying`: those of them that the line pays, the first ones first. `aside`: what it leaves out. */
+export const paysPart = (asked: Asked, invoices: readonly Invoice[], paying = invoices, aside = ""): SameMoney => ({
+  question: `${openIn(asked, invoices)} ${asked.money()} pagam o que vence primeiro${aside}, e o resto continua em aberto.`,
   about: invoices.map(idOf),
   agree: () => payTogether(asked.context, asked.line, paying),
+});
+
+/** More than one person's invoices come to: what is left is new money. */
+export const paysMore = (asked: Asked, invoices: readonly Invoice[]): SameMoney => ({
+  question: `${openIn(asked, invoices)} Os outros ${asked.money(asked.paid - owedIn(invoices))} são lançados como você descreveu.`,
+  about: invoices.map(idOf),
+  agree: (said) => payTogether(asked.context, asked.line, invoices, said),
 });

@@ -9,7 +9,18 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, usuallyFor, withoutLines } from "../shared/statementLines.ts";
-import { type Asked, isHalf, labelOf, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import {
+  type Asked,
+  isHalf,
+  labelOf,
+  listed,
+  onDay,
+  openIn,
+  paysMore,
+  paysPart,
+  type Recogniser,
+  type SameMoney,
+} from "./asked.ts";
 import { askedBy, proposalOf, standingAround } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
@@ -185,28 +196,18 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   const { context, line, paid } = asked;
   const [first] = account;
   if (!first) return undefined;
-  const open = openIn(asked, account);
-  const ids = account.map(idOf);
   const more = paid - owedIn(account);
   if (more <= 0) {
     const inOrder = boletosLast(asked, account);
     const aside = inOrder.every((one, place) => one === account[place]) ? "" : " fora dos boletos a vencer";
-    return {
-      question: `${open} ${asked.money()} pagam ${more ? `o que vence primeiro${aside}, e o resto continua em aberto` : "tudo"}.`,
-      about: ids,
-      agree: () => payTogether(context, line, inOrder),
-    };
+    const part = paysPart(asked, account, inOrder, aside);
+    return more ? part : { ...part, question: `${openIn(asked, account)} ${asked.money()} pagam tudo.` };
   }
   const { person, title } = first;
-  if (!person || (title && isOperators(title)))
-    return {
-      question: `${open} Os outros ${asked.money(more)} são lançados como você descreveu.`,
-      about: ids,
-      agree: (said) => payTogether(context, line, account, said),
-    };
+  if (!person || (title && isOperators(title))) return paysMore(asked, account);
   return {
-    question: `${open} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
-    about: ids,
+    question: `${openIn(asked, account)} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
+    about: account.map(idOf),
     agree() {
       const letter = titles(context).get(letterFor(context, person, fromCents(more), "Pago a mais"));
       payTogether(context, line, [...account, invoiceOf(letter, dayOf(line.data!))]);

@@ -1,4 +1,4 @@
-/** Pays debts with the money of a bank line. */
+/** Pays debts with the money of a bank line, or books it as new. */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -16,11 +16,30 @@ import { changeOrder } from "../../orders/shared/orders.ts";
 import { receivePayments } from "../../orders/shared/receiving.ts";
 import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
-import { findMovement } from "../shared/movements.ts";
+import { findMovement, postMovement } from "../shared/movements.ts";
 import { paidOn } from "../shared/statementLines.ts";
 import { owedIn, type Invoice } from "./invoices.ts";
-import { launch, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
+
+/** What the user says of money that is new. */
+export type Said = Pick<
+  MovimentoCaixaJson,
+  "descricao" | "planoContaId" | "planoContaNome" | "pessoaId" | "pessoaNome"
+>;
+
+/** Books the line's money as new, or a part of it. */
+export const launch = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  said: Said,
+  { amount = toCents(line.valor), key = line.id! } = {},
+): MovimentoCaixaJson =>
+  postMovement(context, {
+    ...said,
+    ...{ account: line.caixaId, amount, source: "EXTRATO", sourceId: line.id!, key },
+    ...{ createdAt: line.data, competence: line.data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" },
+    docNumber: line.documento?.slice(0, 60),
+  });
 
 /** What was paid beyond a bill is an expense like it, such as a rent that has risen, unless the user says what it is. */
 function withAccount(context: Context, said: Said, invoices: readonly Invoice[]): Said {

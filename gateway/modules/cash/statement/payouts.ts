@@ -21,14 +21,13 @@ import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, openIn, paysPart, type Recogniser } from "./asked.ts";
+import { type Asked, listed, openIn, paysMore, paysPart, type Recogniser } from "./asked.ts";
 import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { launch } from "./launching.ts";
 import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
-import { matchWithRest, payTogether, payWhole } from "./paying.ts";
+import { launch, matchWithRest, payTogether, payWhole } from "./paying.ts";
 import {
   ABOUT_NOW,
   asExpected,
@@ -488,14 +487,9 @@ function questionAbout(asked: Asked, payout: Payout): string {
 export const ofCards: Recogniser = (asked) => {
   const payout = kindIn(asked.line) === "PIX" ? undefined : payoutBehind(asked);
   if (!payout) return undefined;
-  const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore, kept } = payout;
+  const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore } = payout;
   if (inAll) return { ...paysPart(asked, sales), agree: () => payShare(asked, payout) };
-  if (isMore)
-    return {
-      question: `${openIn(asked, sales)} Os outros ${asked.money(-kept)} são lançados como você descreveu.`,
-      about: sales.map(idOf),
-      agree: (said) => payTogether(asked.context, asked.line, sales, said),
-    };
+  if (isMore) return paysMore(asked, sales);
   return {
     question: questionAbout(asked, payout),
     about: [
