@@ -61,8 +61,8 @@ const minutesOf = (text = "") => {
   return text ? hours * 60 + minutes : undefined;
 };
 
-/** Whether the rule applies at this time. Hours that pass midnight belong to the day on which they began. */
-function isInHours(rule: DescontoJson, at: Date): boolean {
+/** Whether this time is within the days and hours of the rule. Hours that pass midnight belong to the day on which they began. */
+function isScheduled(rule: DescontoJson, at: Date): boolean {
   const start = minutesOf(rule.horaInicio) ?? 0;
   const end = minutesOf(rule.horaFim) ?? 24 * 60;
   const now = at.getHours() * 60 + at.getMinutes();
@@ -88,7 +88,7 @@ export type Rule = DescontoJson & { since?: string };
 /** Whether the rule applied at this time; one that was switched off applied until then. */
 export function isInTime(rule: Rule, at: Date): boolean {
   const moment = at.toISOString();
-  return (isActive(rule) || moment < (rule.updatedAt ?? "")) && moment >= (rule.since ?? "") && isInHours(rule, at);
+  return (isActive(rule) || moment < (rule.updatedAt ?? "")) && moment >= (rule.since ?? "") && isScheduled(rule, at);
 }
 
 /** The same, for the lines of a sale: hundreds may have come at one moment. */

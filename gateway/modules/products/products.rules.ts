@@ -157,12 +157,13 @@ const MOST_RANKED = 500;
 function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { main = "", limit = 50 } = request.filter ?? {};
   const typed = fold(main.trim());
-  const rank = ({ nome = "" }: ProdutoJson) => {
+  const rank = ({ nome = "" }: ProdutoJson): number => {
     const name = fold(nome);
     return name.startsWith(typed) ? 0 : ` ${name}`.includes(` ${typed}`) ? 1 : isNamedBy(nome, typed) ? 2 : 3;
   };
   const found = listProducts(context, { ...request, filter: { ...request.filter, limit: MOST_RANKED } });
-  return found.toSorted((a, b) => rank(a) - rank(b)).slice(0, Number(limit));
+  const byRank = Map.groupBy(found, rank);
+  return [0, 1, 2, 3].flatMap((place) => byRank.get(place) ?? []).slice(0, Number(limit));
 }
 
 rule(ProdutoService.method.list, (request, context) => {

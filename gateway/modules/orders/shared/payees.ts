@@ -49,7 +49,8 @@ const namesAccount = (text: string): boolean => directs(text) || NAMES_ACCOUNT.t
 
 export function saysWhereToPay(text: string): boolean {
   if (directs(text)) return true;
-  const asked = namesAccount(text) ? plain(text) : plain(text).replace(SETTLED, "…");
+  const own = plain(text);
+  const asked = NAMES_ACCOUNT.test(own) ? own : own.replace(SETTLED, "…");
   return PAYS.test(asked) && namesContact(asked);
 }
 
@@ -81,8 +82,9 @@ function ownContacts(context: Context, customerId = ""): (text: string) => boole
 export function tellWhereToPay(context: Context, order: PedidoJson, written: unknown, before?: unknown): void {
   // What a file brings of past sales, its customers have read.
   if (!context.caller.user || (!before && isPast(order)) || order.situacao === "CANCELADO") return;
-  const known = new Set(payingTexts(before));
-  const fresh = payingTexts(written).filter((one) => !known.has(one));
+  const paying = payingTexts(written);
+  const known = new Set(paying.length ? payingTexts(before) : []);
+  const fresh = paying.filter((one) => !known.has(one));
   if (!fresh.length) return;
   const isOwn = ownContacts(context, order.pessoa?.id);
   const text = fresh.find((one) => !isOwn(one));
