@@ -29,12 +29,16 @@ const DAYS = 7;
 const TOLD = "gateway.LateOperators";
 
 /** As which kinds of money the tills' counts have found what was typed as paid by card. */
-function countedAs(context: Context, late: readonly ContasJson[]): (title: ContasJson) => string[] {
+function countedAs(context: Context, late: readonly ContasJson[]): ReadonlyMap<ContasJson, string[]> {
   const first = late.map(({ createdAt = "" }) => createdAt).toSorted()[0];
   const since = { fieldName: "dataHoraFinal", operator: "GTE", value: first } as const;
   const counts = first ? closings(context).list({ conditions: [since] }) : [];
-  return ({ tipoPagamento: type, valorVendido, valor, createdAt: soldAt }) =>
-    foundAs(counts, { type, amount: toCents(valorVendido || valor), soldAt });
+  return new Map(
+    late.map((title) => {
+      const { tipoPagamento: type, valorVendido, valor, createdAt: soldAt } = title;
+      return [title, foundAs(counts, { type, amount: toCents(valorVendido || valor), soldAt })];
+    }),
+  );
 }
 
 export function tellLateOperators(context: Context): void {
@@ -60,15 +64,15 @@ export function tellLateOperators(context: Context): void {
   const open = titles(context)
     .list(ofOperators("PENDENTE", "vencimento", last))
     .filter((title) => title.vencimento! < until && isOperators(title));
-  const kindsOf = countedAs(context, open);
+  const kinds = countedAs(context, open);
   // A credit card that was typed as a debit card comes a month later.
-  const late = open.filter((title) => !kindsOf(title).some(isCard));
+  const late = open.filter((title) => !kinds.get(title)!.some(isCard));
   if (!late.length) return;
   const keyOf = ({ pessoaNome, userName }: ContasJson) =>
     `${pessoaNome || "Operadora"}${userName ? `, recebido por ${userName}` : ""}`;
   const money = (list: readonly ContasJson[]) => formataDinheiro(sum(list.map(({ valorAberto }) => valorAberto)));
   const otherwise = late.flatMap((title) => {
-    const [kind] = kindsOf(title);
+    const [kind] = kinds.get(title)!;
     const found = `${formataDinheiro(Number(title.valorVendido || title.valor))} a mais em ${modalityText(kind)}`;
     return kind
       ? `${title.descricao}: o fechamento do caixa tinha ${found}. Se foi pago assim, cancele o pagamento no pedido e receba de novo.`
