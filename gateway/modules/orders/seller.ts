@@ -193,8 +193,8 @@ function tellOfOffers(context: Context, order: PedidoJson, read: Map<string, unk
   for (const { id = "" } of offers) {
     const offer = orders(context).get(id);
     // The owner of several cars has the same done to each of them.
-    const others = machine.length ? numbersOf(offer.os) : [];
-    const isOther = others.length > 0 && !others.some((number) => machine.includes(number));
+    const numbers = machine.length ? numbersOf(offer.os) : [];
+    const isOther = numbers.length > 0 && !numbers.some((number) => machine.includes(number));
     const seller = offer.vendedor?.id ?? "";
     const worth = worthIn(offer, order);
     const isSold = (worth > 0 && 2 * worth >= worthIn(offer, offer)) || offer.totalVisto?.tirado?.[seller];
