@@ -15,7 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { demandPunctuality } from "../titles/shared/titles.ts";
+import { demandPunctuality } from "../titles/shared/creditLimit.ts";
 import { agentContext } from "./agent.ts";
 import { agreementOf, authorise, consumptionOf, saleTime } from "./shared/fleet.ts";
 

@@ -46,7 +46,8 @@ import { findAccount, mayNameAccounts } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
-import { demandPlannedCredit, methodAt } from "../titles/shared/titles.ts";
+import { demandPlannedCredit } from "../titles/shared/creditLimit.ts";
+import { methodAt } from "../titles/shared/titles.ts";
 import { demandUnbooked, ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import {
   changeOrder,

@@ -29,11 +29,10 @@ import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { tellBoughtOnCredit } from "../titles/shared/creditUse.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn } from "../titles/shared/debt.ts";
+import { demandCredit, demandPunctuality } from "../titles/shared/creditLimit.ts";
 import {
   cancelPayment,
   dateBack,
-  demandCredit,
-  demandPunctuality,
   feesIn,
   feesOf,
   lateCharges,

@@ -15,7 +15,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { isWholeBack, keptOf } from "../../nfe/shared/kept.ts";
 import { demandWithinInvoice } from "../../titles/shared/agreementTitles.ts";
-import { demandPunctuality } from "../../titles/shared/titles.ts";
+import { demandPunctuality } from "../../titles/shared/creditLimit.ts";
 
 const vehicles = (context: Context) => context.records(VeiculoSchema);
 

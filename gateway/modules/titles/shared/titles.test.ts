@@ -12,15 +12,8 @@ import { accountOf } from "../../cash/shared/accounts.ts";
 import { balanceOf } from "../../cash/shared/balances.ts";
 import { creditCashback, findAccount, settledAccount, spendCashback } from "./cashback.ts";
 import { findLetter, issueLetter } from "./creditLetters.ts";
-import {
-  bookPayment,
-  cancelPayment,
-  creditLeft,
-  makeTitles,
-  outstandingBalance,
-  takeBackTitles,
-  titles,
-} from "./titles.ts";
+import { creditLeft } from "./creditLimit.ts";
+import { bookPayment, cancelPayment, makeTitles, outstandingBalance, takeBackTitles, titles } from "./titles.ts";
 
 const { as, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
 afterAll(close);
