@@ -9,7 +9,7 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import {
   AWAITED,
   CANCELLABLE,
@@ -159,13 +159,18 @@ rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
 const APPROVAL = "compras.pedido.aprovacao";
 const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-/** Scope of an approval: this supplier, these goods, and at most this amount. */
-const agreedOn = ({ vendorId = "", items = [], totalAmount: valor = 0 }: PurchaseOrderJson): Measures => {
-  const goods = items.map(
-    ({ variationProductId, productId, productName }) => variationProductId || productId || productName,
-  );
-  return { valor, parte: [vendorId, ...new Set(goods.toSorted())].join(" ") };
-};
+/** Scope of an approval: this supplier, at most this amount, and these goods, for which fewer may not cost as much as all did. */
+function agreedOn(order: PurchaseOrderJson): Measures {
+  const { vendorId, items = [], totalAmount: valor = 0 } = order;
+  const precos: Record<string, number> = {
+    outros: sum([order.freightAmount, order.insuranceAmount, order.otherAmount, -(order.discountAmount ?? 0)]),
+  };
+  for (const { variationProductId, productId = "", unitPrice = 0 } of items) {
+    const id = variationProductId || productId;
+    precos[id] = Math.max(precos[id] ?? 0, unitPrice);
+  }
+  return { valor, parte: vendorId, precos };
+}
 
 defineApproval({
   type: APPROVAL,

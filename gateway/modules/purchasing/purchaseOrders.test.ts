@@ -406,9 +406,11 @@ it("an order above the limit is issued with consent, which ends where the order 
   );
   await ask("POST", `/approvals/${approval.id}/decide`, { approved: true });
   const [item] = order.items!;
-  const change = (quantity: number) =>
-    ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity } });
+  const change = (quantity: number, unitPrice = item.unitPrice) =>
+    ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity, unitPrice } });
   await change(130);
+  expect(await issue()).toContain("APPROVAL_REQUIRED");
+  await change(60, item.unitPrice! * 2);
   expect(await issue()).toContain("APPROVAL_REQUIRED");
   await change(120);
   // Nor does it hold for anybody else's goods.

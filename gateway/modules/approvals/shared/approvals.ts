@@ -49,6 +49,8 @@ export interface Measures {
   parte?: string;
   /** How much of the approved amount was used. */
   usado?: number;
+  /** Prices by what they are for: each at most as approved, and nothing else. */
+  precos?: Record<string, number>;
 }
 
 type Scope = NonNullable<ApprovalJson["scope"]>;
@@ -99,7 +101,10 @@ export const isExpired = ({ expiresAt }: ApprovalJson): boolean =>
 const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
   (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") &&
   (asked?.percentual ?? 0) <= Number(granted?.percentual ?? 0) &&
-  toCents(asked?.valor) + toCents(Number(granted?.usado ?? 0)) <= toCents(Number(granted?.valor ?? 0));
+  toCents(asked?.valor) + toCents(Number(granted?.usado ?? 0)) <= toCents(Number(granted?.valor ?? 0)) &&
+  Object.entries(asked?.precos ?? {}).every(
+    ([what, price]) => price <= ((granted as Measures | undefined)?.precos?.[what] ?? -Infinity),
+  );
 
 /** Passes for users who may decide themselves or have a valid approval; all others are told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope, isSpent }: ApprovalDemand): void {
