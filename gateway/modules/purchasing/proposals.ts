@@ -55,7 +55,7 @@ export function withAnswer(
   quotation: QuotationJson,
   proposal: ProposalJson,
   answer: ProposalJson,
-  answeredById: string,
+  by: { answeredById?: string; answeredByName?: string },
 ): QuotationJson {
   const { deliveryDays, paymentTerms, freightAmount, notes, validityDate, items: lines = [] } = answer;
   const items = proposal.items!.map((line) => {
@@ -73,7 +73,7 @@ export function withAnswer(
     validityDate,
     items,
     receivedDate,
-    answeredById,
+    ...by,
   };
   const status = items.some(isQuoted) ? "QUOTATION_STATUS_IN_PROGRESS" : quotation.status;
   return { ...replaceProposal(quotation, answered), status };

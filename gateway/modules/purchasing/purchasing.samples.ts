@@ -115,7 +115,7 @@ class Buyer {
             paymentTerms: dice.pick(["28 dias", "30/60 dias"]),
             freightAmount: dice.pick([0, 35, 60]),
           };
-          return withAnswer(quotation, proposal, { ...terms, items }, "");
+          return withAnswer(quotation, proposal, { ...terms, items }, {});
         }),
       withVendors,
     );

@@ -4,11 +4,13 @@ import {
   QuotationService,
   type ListRequestJson,
   type PortalQuotationJson,
+  type ProposalJson,
   type QuotationItemJson,
   type QuotationJson,
 } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,6 +20,8 @@ import { publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { provenAddress } from "../people/shared/contacts.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
 import { closedText, openPortal, portalPath, type Portal } from "./portal.ts";
 import { changeQuotation, demandOpen, newProposal, proposalOf, replaceProposal, withAnswer } from "./proposals.ts";
 import { purchaseOrders } from "./shared/orders.ts";
@@ -143,6 +147,10 @@ rule(method.deleteItem, ({ quotationId, itemId }, context) => ({
 
 const emailOf = ({ contacts = [] }: PersonJson) => contacts.find(({ email }) => email)?.email ?? "";
 
+/** The user who may read what goes to this address: he has copied the link, or written the address into the supplier's record lately. */
+const holderOf = (context: Context, vendor: PersonJson, isCopied = false): UserJson | undefined =>
+  isCopied || provenAddress(context, vendor, "email") !== emailOf(vendor) ? context.user : undefined;
+
 /** Mails a supplier the link to his proposal. Answers his address, or nothing. */
 function invite(context: Context, quotation: QuotationJson, proposalId: string, vendorId = ""): string {
   const person = context.records(PersonSchema).find(vendorId);
@@ -157,7 +165,10 @@ function invite(context: Context, quotation: QuotationJson, proposalId: string, 
     to,
     subject: [quotationLabel(quotation), quotation.title].filter(Boolean).join(": "),
     text: `Olá, ${person!.name}!\n\n${name2 || name} pede seus preços para:\n${items.join("\n")}\n\nPreencha a proposta pelo botão abaixo, sem precisar de cadastro.${until}`,
-    action: { text: "Responder a cotação", path: portalPath(context, quotation.id!, proposalId, to) },
+    action: {
+      text: "Responder a cotação",
+      path: portalPath(context, quotation.id!, proposalId, to, holderOf(context, person!)),
+    },
   });
   return to;
 }
@@ -202,7 +213,9 @@ rule(method.resendInvitation, ({ id, proposalId, linkOnly }, context) =>
     if (closed) throw invalid(closed);
     if (!quotation.items?.length) throw invalid("Inclua ao menos um item antes de pedir preços.", "items");
     const vendor = context.records(PersonSchema).find(proposal.vendorId ?? "") ?? {};
-    const portalLink = publicAddress(portalPath(context, quotation.id!, proposal.id!, emailOf(vendor)));
+    const portalLink = publicAddress(
+      portalPath(context, quotation.id!, proposal.id!, emailOf(vendor), holderOf(context, vendor, true)),
+    );
     const vendorEmail = linkOnly ? "" : invite(context, quotation, proposal.id!, proposal.vendorId);
     const lastInvitationSentAt = vendorEmail ? new Date().toISOString() : proposal.lastInvitationSentAt;
     const status = quotation.status === "QUOTATION_STATUS_DRAFT" ? "QUOTATION_STATUS_REQUESTED" : quotation.status;
@@ -231,10 +244,22 @@ rule(method.addProposal, ({ quotationId, vendorId }, context) => {
   return { quotation, proposal: quotation.proposals!.find((proposal) => proposal.vendorId === vendorId) };
 });
 
-rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} }, context) => ({
-  quotation: changeQuotation(context, quotationId, (quotation) => {
-    demandOpen(quotation);
-    const proposal = proposalOf(quotation, proposalId);
+/** A supplier hears what is compared as his prices, whoever has entered them: others could make him lose. */
+function tellPrices(context: Context, quotation: QuotationJson, before: ProposalJson): void {
+  const { vendorId, totalAmount } = proposalOf(quotation, before.id);
+  if (!totalAmount || totalAmount === before.totalAmount) return;
+  const total = totalAmount.toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+  tellCustomer(context, vendorId, (company) => ({
+    subject: `${company}: seus preços na ${quotationLabel(quotation)}`,
+    text: `${company} recebeu a sua proposta para a ${quotationLabel(quotation)}, no total de ${total}.`,
+  }));
+}
+
+rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} }, context) => {
+  let before: ProposalJson = {};
+  const quotation = changeQuotation(context, quotationId, (stored) => {
+    demandOpen(stored);
+    const proposal = (before = proposalOf(stored, proposalId));
     const { receivedDate, answeredById = "", vendorName } = proposal;
     const userId = context.user.id!;
     if (receivedDate && receivedDate !== answer.receivedDate && answeredById !== userId) {
@@ -246,9 +271,11 @@ rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} },
         `${who} às ${time}, depois que você abriu esta proposta. Feche e abra de novo para ver os preços novos.`,
       );
     }
-    return withAnswer(quotation, proposal, answer, userId);
-  }),
-}));
+    return withAnswer(stored, proposal, answer, { answeredById: userId, answeredByName: context.user.name });
+  });
+  tellPrices(context, quotation, before);
+  return { quotation };
+});
 
 rule(method.deleteProposal, ({ quotationId, proposalId }, context) => ({
   quotation: changeQuotation(context, quotationId, (quotation) => {
@@ -313,7 +340,8 @@ rule(method.answerPortal, ({ token = "", proposal: answer = {} }, context) => {
         "QUOTATION_CHANGED",
         "O comprador mudou os itens da cotação. Confira as quantidades e envie de novo.",
       );
-    return withAnswer(stored, proposal, answer, "");
+    return withAnswer(stored, proposal, answer, { answeredById: "", answeredByName: portal.holder });
   });
+  tellPrices(portal.context, quotation, portal.proposal);
   return { quotation: shown({ ...portal, quotation, proposal: proposalOf(quotation, portal.proposal.id) }) };
 });

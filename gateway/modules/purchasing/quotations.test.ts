@@ -154,6 +154,18 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   expect(() => shop.transaction(() => records.restore(anew[0].orderId!))).toThrow("não conta mais com este pedido");
 });
 
+it("says whose prices a link brought that a colleague had in hand, and tells the supplier", async () => {
+  const [mailed] = mailsTo(companies.store, "c@x.example");
+  const answerBy = async (token: string, price: number) => {
+    await answer(token, answerOf((await open(token)).proposal!, [price, 0]));
+    ({ quotation } = await ask<{ quotation: QuotationJson }>("GET", `/quotations/${quotation.id}`));
+    return proposalOf(2).answeredByName;
+  };
+  expect(await answerBy(await linkOf(2), 99)).toBe("shop.admin");
+  expect(mailsTo(companies.store, "c@x.example")[0].text).toContain("no total de R$\u00a01.980,00. Se não foi você");
+  expect(await answerBy(mailed.action!.path.split("/cotacao/")[1], 35)).toBeFalsy();
+});
+
 it("never overwrites a newer answer, and asks the vendor to look again when the items have changed", async () => {
   const token = await linkOf(0);
   const { proposal = {} } = await open(token);

@@ -38,6 +38,7 @@ export const historyTexts: Record<string, string> = {
   validityDate: "Válida até",
   lastInvitationSentAt: "Convite enviado em",
   answeredById: "Respondida por",
+  answeredByName: "Preços por",
   winners: "Vencedores",
   proposalId: "Proposta",
   approvedProposalId: "Proposta aprovada",
