@@ -27,7 +27,7 @@ import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 import { creditCashback, findAccount, spendCashback } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
-import { bookPayment, cancelTitle, keepTitle, titles } from "./shared/titles.ts";
+import { bookPayment, cancelTitle, dateBack, keepTitle, titles } from "./shared/titles.ts";
 
 export const after = ["accounts", "config", "paymentMethods", "person", "soldGlasses", "soldPolicies"];
 
@@ -184,7 +184,12 @@ class Books {
       valor: this.dice.between(50, 400),
       vencimento: startOf(addDays(today(), this.dice.between(-40, 20))),
     };
-    cancelTitle(this.context, this.add({ title }, SALES, person), "Cliente desistiu da encomenda");
+    const order = this.add({ title }, SALES, person);
+    // Given up when it was ordered: today's result must not take it back.
+    const { createdAt = "" } = order;
+    dateBack(this.context, order.id!, new Date().toISOString());
+    cancelTitle(this.context, titles(this.context).get(order.id!), "Cliente desistiu da encomenda");
+    dateBack(this.context, order.id!, createdAt);
   }
 
   /** Books the planned payments in the order of their days. */
