@@ -65,13 +65,30 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
   return xml ? { nfe: receiveNote(context, xml).note } : {};
 });
 
+const NOTE = { root: "NFe", part: "infNFe", protocol: "nfeProc.protNFe" };
+
+/** The supplier's note as it was authorised: whoever imports it could otherwise write himself what the company owes, and to whom. */
+function genuineOf(context: Context, xml: string): string {
+  const { chave = "" } = readNote(xml).note;
+  // Nothing is taken from the file of a note that is there already.
+  if (notes(context).exists({ match: { tipo: "nfeentrada", chave } })) return xml;
+  try {
+    demandGenuine(xml, NOTE);
+    return xml;
+  } catch (error) {
+    const known = fetchByKey(context, chave);
+    if (known) return known;
+    throw error;
+  }
+}
+
 /** Imports a note that the company issued with another system: for its history only, without moving stock or using numbers. */
 function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   const { note, issuer, recipient, model } = readNote(xml);
   if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj)
     throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
   if (model !== noteKinds[tipo].model) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
-  demandGenuine(xml, { root: "NFe", part: "infNFe", protocol: "nfeProc.protNFe" });
+  demandGenuine(xml, NOTE);
   return context.transaction(() => {
     const known = notes(context).first({ match: { tipo, chave: note.chave } });
     if (known) return known;
@@ -96,7 +113,7 @@ for (const [tipo, service] of files) {
         withRegisters(
           context,
           tipo === "nfeentrada"
-            ? receiveNote(context, xml, { createsPerson: wanted.importaCliente ?? false }).note
+            ? receiveNote(context, genuineOf(context, xml), { createsPerson: wanted.importaCliente ?? false }).note
             : takeOwn(context, tipo, xml),
           wanted,
         ),

@@ -37,12 +37,14 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import { earnings } from "../cash/earnings.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { codeId } from "../tax/shared/standard.ts";
-import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { installCertificate, signerOf } from "../settings/shared/installedCertificate.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { renegotiateTitles } from "../titles/shared/gather.ts";
 import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
+import { signedPart } from "./document.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
+import { signatureOf } from "./shared/signature.ts";
 import { situationBack } from "./shared/returns.ts";
 import { CREDIT } from "./shared/supplierCredits.ts";
 
@@ -61,6 +63,15 @@ const in30Days = (times: number) => new Date(Date.now() + times * 30 * 86_400_00
 let companies: TestCompanies;
 const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) =>
   companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+
+/** The file of a note that its supplier has written otherwise: he signs it, and the authority confirms what he has signed. */
+function fileOf(xml: string): string {
+  const id = /Id="(NFe\d{44})"/.exec(xml)![1]!;
+  const signature = signatureOf(signedPart(xml, "infNFe"), id, signerOf(companies.as("maker.admin")));
+  const digest = /<DigestValue>([^<]+)/.exec(signature)![1];
+  const signed = xml.replace(/<Signature.*<\/Signature>/s, signature).replace(/<digVal>[^<]*/, `<digVal>${digest}`);
+  return Buffer.from(signed).toString("base64");
+}
 
 beforeAll(() => {
   const orgs = [
@@ -840,7 +851,7 @@ it("a barcode and a tax code go to the right product once a wrong link is mended
   const {
     nfe: [{ id, produtos: [item] = [] }],
   } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-    file: Buffer.from(xml).toString("base64"),
+    file: fileOf(xml),
     extensao: "xml",
   });
   const codes = ["Manteiga", "Requeijão de corte"].map(
@@ -884,7 +895,7 @@ it("one barcode for all sizes becomes the product's own, and a person tells the 
     const {
       nfe: [note],
     } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-      file: Buffer.from(xml).toString("base64"),
+      file: fileOf(xml),
       extensao: "xml",
     });
     return note;
@@ -1030,7 +1041,7 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
     const {
       nfe: [note],
     } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-      file: Buffer.from(xml).toString("base64"),
+      file: fileOf(xml),
       extensao: "xml",
     });
     const [{ produtoId, conversaoFator }] = note.produtos!;
@@ -1070,7 +1081,7 @@ it("knows what a branch, or a company with the same products, sends by the code 
     const {
       nfe: [note],
     } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-      file: Buffer.from(xml).toString("base64"),
+      file: fileOf(xml),
       extensao: "xml",
     });
     return productIdOf(note.produtos![0]!);
@@ -1116,7 +1127,7 @@ it("a medicine is registered with its number and its batches, and other notes th
     const {
       nfe: [note],
     } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-      file: Buffer.from(xml).toString("base64"),
+      file: fileOf(xml),
       extensao: "xml",
     });
     return note.id!;
@@ -1163,7 +1174,7 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   const {
     nfe: [{ id = "", produtos: [item = {}] = [] }],
   } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-    file: Buffer.from(xml).toString("base64"),
+    file: fileOf(xml),
     extensao: "xml",
   });
   const { id: produtoId = "" } = shop
@@ -1253,7 +1264,7 @@ it.each([
     const {
       nfe: [{ id = "", produtos: [item = {}] = [] }],
     } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", {
-      file: Buffer.from(xml).toString("base64"),
+      file: fileOf(xml),
       extensao: "xml",
     });
     await ask("shop", "POST", "/nfe-entrada/aceitar", {
@@ -1539,6 +1550,13 @@ it("refuses documents that are none of the company's business", async () => {
     "definições próprias",
   );
   expect(await send("<nota/>")).toContain("não é o XML");
+  // Nobody writes himself what the company owes, and to whom.
+  const forged = nfe
+    .xmlAutorizacao!.replace(/\d{44}/g, (key) => `${key.slice(0, 25)}000000900${key.slice(34)}`)
+    .replace(/<Signature.*<\/Signature>/s, "");
+  const file = Buffer.from(forged).toString("base64");
+  const taken = outcome(ask("shop", "POST", "/nfe-entrada/importa-xml", { file, extensao: "xml" }));
+  expect(await taken).toContain("alterado depois de assinado");
 });
 
 it("a note made from goods that arrived gives way to the supplier's own, and is never taken twice", async () => {

@@ -86,7 +86,8 @@ function isGenuine(xml: string, { root, part, protocol }: Signed): boolean {
     createVerify(algorithm(textAt(at(told, "Signature"), "SignedInfo.SignatureMethod.@Algorithm")))
       .update(signed, "utf8")
       .verify(certificate.publicKey, fact("SignatureValue"), "base64") &&
-    factsOf(certificate).ownerDocument.slice(0, 8) === key.slice(6, 14) &&
+    // Farmers sign with their CPF.
+    factsOf(certificate).ownerDocument.padStart(14, "0").slice(0, 8) === key.slice(6, 14) &&
     isItsOwn(at(read, `${protocol}.infProt`), key, digest)
   );
 }
