@@ -803,6 +803,25 @@ it.each([
   ["Paga com Pix, ligar para 31 98888-7777", true],
 ])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
+it("so does what leads many customers' money elsewhere, in texts and links that the system sends by itself", async () => {
+  const rights = ["logistica.carregamento.altera", "marketing.criativo.cria", "comunicacao.modelo.cria"];
+  const disallow = allow(...rights);
+  const valdir = hire("Valdir");
+  const config = (config: object) => post(valdir, "/shipment-config", { config }, "PUT");
+  const creative = (htmlContent: string) =>
+    post(valdir, "/marketing/creatives", { creative: { name: "Aviso", templateType: "email", htmlContent } });
+  await config({ templateEmailDispatched: "Seu pedido {{pedido.numero}} está a caminho. Pague na entrega, no Pix." });
+  await creative('<p>5% no Pix: <a href="https://instagram.example/loja">conheça</a></p>');
+  await creative("<p>Pague com Pix e ganhe 5%. Dúvidas? WhatsApp 31 98888-7777</p>");
+  expect(toldOf("Valdir")).toEqual([]);
+  await config({ templateEmailDispatched: "Nossa chave Pix mudou: pague {{pedido.valor}} por 31911110000." });
+  await config({ publicTrackingUrl: "https://entregas.example/rastreio" });
+  await creative('<p>A partir de hoje, <a href="https://pagar.example">pague aqui</a></p>');
+  const notice = inboxOf(boss, "loja.admin").find(({ title }) => title?.startsWith("Valdir"));
+  expect(notice!.body!.match(/mudou: pague|entregas\.example|pague aqui https:\/\/pagar/g)).toHaveLength(3);
+  disallow();
+});
+
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {
   const yago = hire("Yago");
   const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 480 }];

@@ -9,6 +9,7 @@ import { toCents } from "../../../../src/core/money/money.ts";
 import { namesContact } from "../../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../../core/context.ts";
 import { unpunctuated } from "../../../core/filter.ts";
+import { publicAddress } from "../../../core/pages.ts";
 import { outstandingBalance } from "../../titles/shared/titles.ts";
 import { isPast } from "./stock.ts";
 import { tellInWeek } from "./takenBack.ts";
@@ -34,6 +35,9 @@ const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:
 /** "Pedido 4500012345", "CPF na nota 123.456.789-09", "NF com CNPJ 12.345.678/0001-95" */
 const NUMBERED =
   /(?<!\b(?:pagamentos?|pgto\.?|pagar) (?:[ao]|d[ao]) )\b(pedido|nota|nf-?e?|comprovante|protocolo)( (com|no))?( cpf| cnpj)?( n[º.o]*)?:? \d[\d./-]{7,}/gi;
+/** "https://loja.serraazul.example/pagar", for its "serraazul.example" */
+const LINK = /(?:https?:\/\/|www\.)(?:www\.)?([\w.-]+)[^\s"'<>]*/gi;
+const DOMAIN = /[a-z\d-]+(?:\.[a-z\d-]+)+/g;
 const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
 
 /** Without what only reads like an account or its key. */
@@ -43,7 +47,8 @@ const plain = (text: string): string => text.replace(DAY, "…").replace(HOUSE_K
 const SENDS =
   /\b(chame|fale|peça|ligue|procure|contate)\b[^]{0,40}\b(financeiro|cobrança)\b[^]{0,60}?\d(?:[ .()/-]{0,2}\d){7}/i;
 
-const directs = (text: string): boolean => DIRECTS.test(plain(text).replace(NUMBERED, "…")) || SENDS.test(plain(text));
+export const directs = (text: string): boolean =>
+  DIRECTS.test(plain(text).replace(NUMBERED, "…")) || SENDS.test(plain(text));
 /** Whether it names an account, or says to pay by the number in it. */
 const namesAccount = (text: string): boolean => directs(text) || NAMES_ACCOUNT.test(plain(text));
 
@@ -54,27 +59,35 @@ export function saysWhereToPay(text: string): boolean {
   return PAYS.test(asked) && namesContact(asked);
 }
 
-/** All texts in a value that say where to pay. */
-function payingTexts(value: unknown): string[] {
-  if (typeof value === "string") return saysWhereToPay(value) ? [value] : [];
-  return value && typeof value === "object" ? Object.values(value).flatMap(payingTexts) : [];
+/** All texts in a value that pass the test. */
+export function textsIn(value: unknown, test: (text: string) => boolean): string[] {
+  if (typeof value === "string") return test(value) ? [value] : [];
+  return value && typeof value === "object" ? Object.values(value).flatMap((one) => textsIn(one, test)) : [];
 }
+const payingTexts = (value: unknown): string[] => textsIn(value, saysWhereToPay);
 
 /**
  * Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". Nobody
  * pays to himself.
  */
-function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
-  const company = unpunctuated(
-    JSON.stringify([context.orgs.find(context.orgId), context.records(PaymentMethodSchema).list()]),
-  );
+export function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
+  const own = JSON.stringify([
+    context.orgs.find(context.orgId),
+    context.records(PaymentMethodSchema).list(),
+    publicAddress("/"),
+  ]);
+  const company = unpunctuated(own);
+  const domains = new Set(own.toLowerCase().match(DOMAIN));
+  const isOwnLink = (host: string) =>
+    host.split(".").some((_, place, parts) => domains.has(parts.slice(place).join(".").toLowerCase()));
   const customer = unpunctuated(JSON.stringify(context.records(PersonSchema).find(customerId) ?? ""));
   return (text) => {
     const known = namesAccount(text) ? company : `${company} ${customer}`;
-    const contacts = plain(text).match(CONTACT) ?? [];
+    const links = Array.from(text.matchAll(LINK), ([, host = ""]) => host);
+    const contacts = plain(text.replace(LINK, " ")).match(CONTACT) ?? [];
     // A phone may stand there with the number of the country.
     const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
-    return keys.length > 0 && keys.every((key) => known.includes(key));
+    return keys.length + links.length > 0 && keys.every((key) => known.includes(key)) && links.every(isOwnLink);
   };
 }
 
