@@ -29,7 +29,7 @@ import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
-import { GROUP_DAYS, isCollected, lines as statementLines } from "../cash/shared/statementLines.ts";
+import { GROUP_DAYS, isBoleto, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
@@ -457,7 +457,7 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
       return (
         line !== undefined &&
         Math.abs(daysBetween(day, dayOf(line.data!))) <= GROUP_DAYS &&
-        (!SENT.test(line.descricao ?? "") || isCollected(line))
+        (!SENT.test(line.descricao ?? "") || isBoleto(line.descricao))
       );
     });
 }

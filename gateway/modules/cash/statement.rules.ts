@@ -21,7 +21,7 @@ import { inPortions } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { balanceOf, bounded } from "./shared/balances.ts";
+import { around, balanceOf, bounded } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
@@ -33,7 +33,7 @@ import { change, demandOpen, ignore, match, nameOf, together } from "./statement
 import { payersOf } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";
 import { candidatesFor } from "./statement/singles.ts";
-import { around, WIDE } from "./statement/reach.ts";
+import { WIDE } from "./statement/reach.ts";
 import type { SameMoney } from "./statement/asked.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements, type Statement } from "./statement/statementFile.ts";

@@ -18,6 +18,23 @@ export const bounded = (fieldName: string, ...bounds: Bound[]): FilterConditionJ
 /** Conditions on the time of movements. */
 export const during = (...bounds: Bound[]): FilterConditionJson[] => bounded("createdAt", ...bounds);
 
+const DAY = 86_400_000;
+
+/**
+ * Conditions for what is at most so many days before the first of these moments and after the last: for movements, or for what keeps its time in
+ * another member.
+ */
+export function around(
+  moments: readonly string[],
+  before: number,
+  after = before,
+  fieldName = "createdAt",
+): FilterConditionJson[] {
+  const all = moments.map((moment) => Date.parse(moment));
+  const [first, last] = [all.reduce((a, b) => Math.min(a, b)), all.reduce((a, b) => Math.max(a, b))];
+  return bounded(fieldName, ["GTE", new Date(first - before * DAY)], ["LTE", new Date(last + after * DAY)]);
+}
+
 interface Part {
   /** Counts only movements of this user. */
   userId?: string;

@@ -6,10 +6,9 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import type { Query } from "../../../core/filter.ts";
+import { fold, type Query } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
-import { withoutDay } from "../statement/names.ts";
-import { around } from "../statement/reach.ts";
+import { around } from "./balances.ts";
 
 export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema> =>
   context.records(ExtratoLancamentoSchema);
@@ -20,14 +19,13 @@ export const GROUP_DAYS = 5;
 /** How much has come or gone by the line. */
 export const amountOf = ({ valor }: ExtratoLancamentoJson): Cents => Math.abs(toCents(valor));
 
-/** Whether the bank says that the money came by boletos. */
-export const isCollected = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
-  /\bcobr?\b|cobran[cç]a|boleto/i.test(descricao);
+/** Whether the bank's words tell of boletos. */
+export const isBoleto = (text = ""): boolean => /\b(boletos?|tit(ulos?)?|cob(r|ranca)?)\b/.test(fold(text));
 
 /** When the money of a line was paid, which decides on fine and interest: banks credit a boleto on the next business day. */
 export function paidOn(line: ExtratoLancamentoJson): Day {
   let day = dayOf(line.data!);
-  if (!isCollected(line) || line.valor! < 0) return day;
+  if (!isBoleto(line.descricao) || line.valor! < 0) return day;
   do day = addDays(day, -1);
   while (!isBusinessDay(day));
   return day;
@@ -41,24 +39,6 @@ export const movementsOfLine = ({
   movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
 
 const situacao = "CONCILIADO";
-
-/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
-export function usuallyFor(
-  context: Context,
-  { caixaId, descricao = "", data = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson[] {
-  const value = withoutDay(descricao);
-  const isSame = value === descricao;
-  const last = lines(context).first({
-    match: { caixaId, situacao, ...(isSame && { descricao }) },
-    conditions: [
-      ...around([data], 70, 0, "data"),
-      ...(isSame ? [] : [{ fieldName: "descricao", operator: "CONTAINS", value } as const]),
-    ],
-    orderBy: [{ fieldName: "data", direction: "DESC" }],
-  });
-  return (last ? movementsOfLine(last) : []).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
-}
 
 /** Matched lines of the account that may stand for several movements, of which these are some. */
 const matchedNear = (movements: readonly MovimentoCaixaJson[]): Query<ExtratoLancamentoJson> => ({

@@ -3,13 +3,12 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { toCents } from "../../../../src/core/money/money.ts";
 import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
 import { advanceOn, payWithAdvance } from "../../titles/shared/withdrawn.ts";
-import { amountOf, lines } from "../shared/statementLines.ts";
+import { amountOf, isBoleto, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
 import { idOf, invoicesOf, owedIn } from "./invoices.ts";
-import { isBoleto } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { ofSender } from "./people.ts";
 

@@ -10,7 +10,8 @@ import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
-import { amountOf, GROUP_DAYS } from "../shared/statementLines.ts";
+import { around } from "../shared/balances.ts";
+import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
   type Asked,
   isHalf,
@@ -47,10 +48,10 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isBoleto, isNamedIn, namesNobody, WAGES } from "./names.ts";
+import { isNamedIn, namesNobody, WAGES } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { maybeIn } from "./people.ts";
-import { AGAIN_DAYS, around } from "./reach.ts";
+import { AGAIN_DAYS } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
 

@@ -8,6 +8,7 @@ import { neutralSources } from "../../../../src/modules/cash/shared/movementSour
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { around } from "../shared/balances.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -19,7 +20,7 @@ import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
-import { AGAIN_DAYS, around, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
+import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 

@@ -10,7 +10,7 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { broughtDebt, titles } from "../../titles/shared/titles.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, withoutLines } from "../shared/statementLines.ts";
+import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
@@ -41,7 +41,8 @@ const readFirst = (): never => {
 export const ofBroughtDebts: Recogniser = (asked) => {
   const { context, line } = asked;
   const { caixaId: contaCaixaId, valor = 0 } = line;
-  if (!isCollected(line) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } })) return undefined;
+  if (!isBoleto(line.descricao) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } }))
+    return undefined;
   const isBrought = titles(context).exists({
     match: { tipo: "rec", situacao: "PENDENTE" },
     conditions: [broughtDebt, { fieldName: "valor", operator: "LTE", value: String(valor) }],
@@ -172,7 +173,7 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
   const { context, line, account, paid } = asked;
-  if (!isCollected(line)) return undefined;
+  if (!isBoleto(line.descricao)) return undefined;
   const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
   if (hasOpenSlips(context, line))

@@ -14,6 +14,7 @@ import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { around } from "../shared/balances.ts";
 import { EXPLAINED } from "../shared/counted.ts";
 import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
@@ -21,7 +22,7 @@ import { wasOtherMoney } from "../shared/shownByBank.ts";
 import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
-import { around, dayNumber, NEAR } from "./reach.ts";
+import { dayNumber, NEAR } from "./reach.ts";
 
 export function* counterparts(
   context: Context,

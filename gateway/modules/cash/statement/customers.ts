@@ -8,7 +8,7 @@ import { type Cents, fromCents, toCents } from "../../../../src/core/money/money
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { lines, paidOn, usuallyFor, withoutLines } from "../shared/statementLines.ts";
+import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
   type Asked,
   isHalf,
@@ -40,7 +40,7 @@ import {
 import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { knownIn, knownPeople } from "./people.ts";
+import { knownIn, knownPeople, usuallyFor } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */

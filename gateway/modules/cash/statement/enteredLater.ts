@@ -6,13 +6,14 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
 import { ownDebt, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { around } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay } from "./asked.ts";
 import { bringHere, mayBeHere } from "./booked.ts";
 import { match } from "./matching.ts";
 import { ofSender } from "./people.ts";
-import { AGAIN_DAYS, around, dayNumber, NEAR } from "./reach.ts";
+import { AGAIN_DAYS, dayNumber, NEAR } from "./reach.ts";
 
 /** So long after its day, a payment without a line of its own has none. */
 const TOLD_DAYS = NEAR.movement;

@@ -5,7 +5,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { daySpan } from "../../../core/zone.ts";
-import { during } from "../shared/balances.ts";
+import { around, during } from "../shared/balances.ts";
 import { FEE } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { isCorrection } from "./counterparts.ts";
@@ -13,7 +13,7 @@ import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople } from "./people.ts";
 import { fullyNamedIn } from "./names.ts";
 import type { OpenLine } from "./singles.ts";
-import { around, dayNumber } from "./reach.ts";
+import { dayNumber } from "./reach.ts";
 
 export const openLine = ({
   id = "",

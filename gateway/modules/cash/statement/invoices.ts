@@ -18,9 +18,10 @@ import { orders } from "../../orders/shared/orders.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { around } from "../shared/balances.ts";
 import { paidOn } from "../shared/statementLines.ts";
 import { maybeIn } from "./people.ts";
-import { around, dayNumber, NEAR } from "./reach.ts";
+import { dayNumber, NEAR } from "./reach.ts";
 
 /** What a line may pay for somebody: a title, or a sale that waits for its money, such as a month of a contract. */
 export interface Invoice {

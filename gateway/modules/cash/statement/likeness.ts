@@ -5,12 +5,11 @@
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
-import { usuallyFor } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
 import { idOf, type Invoice, owedIn } from "./invoices.ts";
 import { billsIn, isNoBill, namesNobody, PAYS_BILLS, WAGES } from "./names.ts";
-import { knownIn } from "./people.ts";
+import { knownIn, usuallyFor } from "./people.ts";
 import { AGAIN_DAYS, dayNumber } from "./reach.ts";
 
 /** What the bill is for. Its account of the chart is often missing. */

@@ -10,7 +10,7 @@ import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { accountOf, cashAccounts } from "../shared/accounts.ts";
-import { balanceOf } from "../shared/balances.ts";
+import { around, balanceOf } from "../shared/balances.ts";
 import { transferPlace } from "../shared/drawer.ts";
 import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
 import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
@@ -21,7 +21,7 @@ import { knownIn, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { paysCard } from "./names.ts";
-import { around, TWIN_DAYS } from "./reach.ts";
+import { TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 
 /** The company's other accounts of the same currency, perhaps only those of one type. */

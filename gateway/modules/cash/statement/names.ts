@@ -1,5 +1,6 @@
 /** Who is named in the text of a bank line. */
 import { fold } from "../../../core/filter.ts";
+import { isBoleto } from "../shared/statementLines.ts";
 
 const split = new Map<string, readonly string[]>();
 const MOST_SPLIT = 20_000;
@@ -64,7 +65,7 @@ export const startsOf = (text: string): string[] => toldIn(text).map((word) => w
 /** Whether another name stands before the words that a text has of this one: "Renata Augusto Lima" is not Paulo Augusto Lima. */
 function isRelativeIn(words: readonly string[], name: readonly string[]): boolean {
   const first = words.findIndex((told) => name.some((word) => isTold(told, word)));
-  return first > 0 && !isTold(words[first]!, name[0]!) && !BANKS_WORDS.test(words[first - 1]!);
+  return first > 0 && !isTold(words[first]!, name[0]!) && !isBanksWord(words[first - 1]!);
 }
 
 /** For each text the people of whose names it tells two words, or the only one, and how many. */
@@ -123,14 +124,16 @@ export function mayBeNamedIn(text: string, people: readonly string[]): string[] 
 
 /** As banks call themselves, the ways of money, and what they invest. */
 const BANKS_WORDS =
-  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|boletos?|tit(ulos?)?|cobr(anca)?|liq(uidacao)?|int|\d.*)$/;
+  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|liq(uidacao)?|int|\d.*)$/;
+
+const isBanksWord = (word: string): boolean => BANKS_WORDS.test(word) || isBoleto(word);
 
 /** Whether the text tells only how money has come, and not from whom. */
-export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => BANKS_WORDS.test(word));
+export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => isBanksWord(word));
 
 /** Whether two texts tell the same name, be it known here or not. */
 export function isSameNameIn(one: string, other: string): boolean {
-  const [words, others] = [one, other].map((text) => wordsOf(text).filter((word) => !BANKS_WORDS.test(word)));
+  const [words, others] = [one, other].map((text) => wordsOf(text).filter((word) => !isBanksWord(word)));
   return words!.filter((word) => others!.includes(word)).length > 1;
 }
 
@@ -158,7 +161,7 @@ export function isOtherIn(text: string, person: string): boolean {
 /** Banks cut names off, so the first word has to do; where that is shortened too, as in "COND EDIF", the next ones have to follow. */
 export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
-  if (name.length < 3 || BANKS_WORDS.test(name)) return false;
+  if (name.length < 3 || isBanksWord(name)) return false;
   const words = wordsOf(text);
   const isShortened = words.some((word) => isTold(word, name)) && toldOf(words, wordsOf(person)) >= 2;
   return isShortened || words.some((word) => word.startsWith(name));
@@ -200,9 +203,6 @@ export function billsIn(text = ""): RegExp[] {
 export const PAYS_BILLS =
   /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w*\W+(aut|conv)|arrecad|sispag|salario|folha|fornec)/;
 
-/** Whether they call it a boleto, which is paid whole. */
-export const isBoleto = (text = ""): boolean => /\b(tit|titulos?|boletos?|cobr|cobranca)\b/.test(fold(text));
-
 /** Whether the text tells of something else than a bill, such as a purchase. */
 export const isNoBill = (text = ""): boolean => /\b(compra|saque|electron)\b/.test(fold(text));
 
@@ -224,7 +224,7 @@ export const SENT = /\b(pix|ted|doc|tev|transf|dep)/;
  * of payment stands in its place, such as "Crédito".
  */
 export function namesOperator(text: string, names: readonly string[]): boolean {
-  const known = names.filter((name) => wordsOf(name).some((word) => !BANKS_WORDS.test(word)));
+  const known = names.filter((name) => wordsOf(name).some((word) => !isBanksWord(word)));
   return [CARDS, VOUCHERS].some((words) => words.test(fold(text))) || fullyNamedIn([text], known)[0]!.length > 0;
 }
 

@@ -10,10 +10,12 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { GROUP_DAYS, usuallyFor } from "../shared/statementLines.ts";
+import { around } from "../shared/balances.ts";
+import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { openInvoices, owedIn, type Invoice } from "./invoices.ts";
 import { CARDS, fullyNamedIn, isNamedIn, namesOperator, SENT, VOUCHERS } from "./names.ts";
-import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
+import { usuallyFor } from "./people.ts";
+import { dayNumber, NEAR, WIDE } from "./reach.ts";
 
 export const wordsOf = ({ descricao = "" }: ExtratoLancamentoJson): string => fold(descricao);
 
@@ -145,27 +147,31 @@ export function byDays(
 }
 
 /** What is due by the line's day, by days. */
-function dueDays(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
-  const due = owedByCards(context, line, AT_ANY_TIME).filter((one) => dayOf(one.due!) <= dayOf(line.data!));
-  return [...Map.groupBy(due, (one) => dayOf(one.due!)).values()];
-}
+const dueDays = ({ data }: ExtratoLancamentoJson, all: readonly Invoice[]): Invoice[][] => [
+  ...Map.groupBy(
+    all.filter((one) => dayOf(one.due!) <= dayOf(data!)),
+    (one) => dayOf(one.due!),
+  ).values(),
+];
 
-/** What is due by the line's day: as many of the last days as come nearest to its amount. */
-export function owedByNow(
-  context: Context,
-  line: ExtratoLancamentoJson,
-  days: readonly Invoice[][] = dueDays(context, line),
-): Invoice[] {
+/** What is due by the line's day: as many of the last days as come nearest to its amount. `all`: what is owed at any time. */
+export function owedByNow(context: Context, line: ExtratoLancamentoJson, all: readonly Invoice[]): readonly Invoice[] {
+  const days = dueDays(line, all);
   const distance = (own: readonly Invoice[]) => Math.abs(owedIn(own) - toCents(line.valor));
   const [nearest] = days
     .map((_, place) => days.slice(place).flat())
     .toSorted((one, other) => distance(one) - distance(other));
   const soon = nearest ?? owedByCards(context, line, ABOUT_NOW);
-  return soon.length ? soon : owedByCards(context, line, AT_ANY_TIME);
+  return soon.length ? soon : all;
 }
 
-/** All sales that may come by the line of somebody who passes money on. */
-export function salesBehind(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Sales[] {
+/** All sales that may come by the line of somebody who passes money on: of those that are due about now, or at any time. */
+export function salesBehind(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  open: readonly Invoice[],
+  all: readonly Invoice[],
+): Sales[] {
   const due = ({ due }: Invoice) => dayOf(due!);
   const unplanned = (some: readonly Sales[]) => some.map((own) => ({ ...own, strange: own.strange + UNPLANNED }));
   // Some pay on the next day, whatever the register says.
@@ -173,13 +179,12 @@ export function salesBehind(context: Context, line: ExtratoLancamentoJson, open:
   const nextDay = ({ title }: Invoice) => addDays(dayOf(title!.createdAt!), 1);
   // "CREDITO" may be any money that comes, also for debit cards.
   const ofAnyKind = owedByNamed(context, line, ABOUT_NOW);
-  const days = dueDays(context, line);
   return [
     ...byDays(line, open, due),
     ...unplanned(byDays(line, lately, nextDay)),
     ...(ofAnyKind.length > open.length ? unplanned(byDays(line, ofAnyKind, due)) : []),
     // Whatever is late may come at last.
-    ...days.map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
-    { sales: owedByNow(context, line, days), apart: 1, strange: UNPLANNED },
+    ...dueDays(line, all).map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),
+    { sales: owedByNow(context, line, all), apart: 1, strange: UNPLANNED },
   ];
 }

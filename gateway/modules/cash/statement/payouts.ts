@@ -15,6 +15,7 @@ import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { around } from "../shared/balances.ts";
 import { foundAs } from "../shared/counted.ts";
 import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
@@ -47,7 +48,7 @@ import {
   type Sales,
 } from "./payoutSales.ts";
 import { namesSomebody } from "./people.ts";
-import { around, dayNumber, isLessFee, MOST_KEPT, NEAR, WIDE } from "./reach.ts";
+import { dayNumber, isLessFee, MOST_KEPT, NEAR, WIDE } from "./reach.ts";
 
 /** What may come with the sales of some days, or be taken off them. */
 interface Beside {
@@ -339,8 +340,7 @@ function comeInAll(context: Context, line: ExtratoLancamentoJson, open: readonly
 }
 
 /** Sales that the line may pay months ahead. */
-function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
-  const all = owedByCards(context, line, AT_ANY_TIME);
+function comingAhead(line: ExtratoLancamentoJson, all: readonly Invoice[]): Sales[] {
   // What is due by now comes by itself, and what was sold later was not paid yet.
   const ahead = all.filter(
     ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
@@ -350,13 +350,13 @@ function comingAhead(context: Context, line: ExtratoLancamentoJson): Sales[] {
 
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
 function sinceRefund(
-  context: Context,
   line: ExtratoLancamentoJson,
+  all: readonly Invoice[],
   refunds: readonly MovimentoCaixaJson[],
 ): Payout["sales"][] {
   const [since] = refunds.map(({ createdAt }) => dayOf(createdAt!)).toSorted();
   const isSince = ({ due }: Invoice) => dayOf(due!) >= since! && dayOf(due!) <= dayOf(line.data!);
-  return since ? together(owedByCards(context, line, AT_ANY_TIME).filter(isSince)) : [];
+  return since ? together(all.filter(isSince)) : [];
 }
 
 function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
@@ -398,7 +398,8 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
       .filter(isTheirs)
       .map((one) => ({ refunds: [one] })),
   ];
-  const possible = isAhead ? comingAhead(context, line) : salesBehind(context, line, open);
+  const all = owedByCards(context, line, AT_ANY_TIME);
+  const possible = isAhead ? comingAhead(line, all) : salesBehind(context, line, open, all);
   const alone = possible.flatMap((own) => off.flatMap((one) => explained(money, own, one)));
   if (isAhead) return likeliest(alone);
   const counts = countsBefore(context, line);
@@ -407,7 +408,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const shared = inAll > money.come ? possible.flatMap((own) => explained({ ...money, come: inAll }, own)) : [];
   return likeliest([
     ...alone,
-    ...sinceRefund(context, line, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
+    ...sinceRefund(line, all, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
     ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
     ...possible.flatMap((own) => withMore(money, own)),
@@ -418,7 +419,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
 /** What card companies owe, if the line is of one that pays a part of it, or more. */
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
   kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
-    ? owedByNow(context, line).filter(
+    ? owedByNow(context, line, owedByCards(context, line, AT_ANY_TIME)).filter(
         ({ title, due }) =>
           [title!.createdAt!, due!].some((moment) => dayOf(moment) <= dayOf(line.data!)) &&
           [undefined, title!.tipoPagamento].includes(kindIn(line)),

@@ -1,7 +1,7 @@
 /** Whose money a bank line may be, by name. Each line asks for people, and very many may be known. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -10,8 +10,10 @@ import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { fullyNamedIn, isNamedIn, mayBeNamedIn, sendersAmong, startsOf } from "./names.ts";
-import { around, NEAR } from "./reach.ts";
+import { around } from "../shared/balances.ts";
+import { lines, movementsOfLine } from "../shared/statementLines.ts";
+import { fullyNamedIn, isNamedIn, mayBeNamedIn, sendersAmong, startsOf, withoutDay } from "./names.ts";
+import { NEAR } from "./reach.ts";
 
 /** Names by how their words begin. One that was changed since, or owes nothing more, stays, and does no harm. */
 type Names = Map<string, Set<string>>;
@@ -64,6 +66,24 @@ export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(t
 
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;
+
+/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
+export function usuallyFor(
+  context: Context,
+  { caixaId, descricao = "", data = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson[] {
+  const value = withoutDay(descricao);
+  const isSame = value === descricao;
+  const last = lines(context).first({
+    match: { caixaId, situacao: "CONCILIADO", ...(isSame && { descricao }) },
+    conditions: [
+      ...around([data], 70, 0, "data"),
+      ...(isSame ? [] : [{ fieldName: "descricao", operator: "CONTAINS", value } as const]),
+    ],
+    orderBy: [{ fieldName: "data", direction: "DESC" }],
+  });
+  return (last ? movementsOfLine(last) : []).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
+}
 
 /** The different amounts of these lines, as many as are looked up at a time: a large company has thousands a day. */
 export function* amountsOf(open: readonly ExtratoLancamentoJson[], most = 1000): Generator<Cents[]> {

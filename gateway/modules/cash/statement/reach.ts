@@ -1,8 +1,6 @@
 /** How far around a bank line its money is sought. */
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, type Cents } from "../../../../src/core/money/money.ts";
-import { bounded } from "../shared/balances.ts";
 
 const DAY = 86_400_000;
 
@@ -15,21 +13,6 @@ export const WIDE = { movement: 30, title: 400 };
 
 /** Most days between a movement typed in another account and the bank's line. */
 export const TWIN_DAYS = 3;
-
-/**
- * Conditions for what is at most so many days before the first of these moments and after the last: for movements, or for what keeps its time in
- * another member.
- */
-export function around(
-  moments: readonly string[],
-  before: number,
-  after = before,
-  fieldName = "createdAt",
-): FilterConditionJson[] {
-  const all = moments.map((moment) => Date.parse(moment));
-  const [first, last] = [all.reduce((a, b) => Math.min(a, b)), all.reduce((a, b) => Math.max(a, b))];
-  return bounded(fieldName, ["GTE", new Date(first - before * DAY)], ["LTE", new Date(last + after * DAY)]);
-}
 
 /** Two payments of one debt are rarely further apart. A month later it is the next one. */
 export const AGAIN_DAYS = 20;

@@ -2,7 +2,7 @@
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
-import { isCollected } from "../shared/statementLines.ts";
+import { isBoleto } from "../shared/statementLines.ts";
 import { choose } from "./groups.ts";
 import {
   isFamilyNamedIn,
@@ -51,7 +51,7 @@ const mayBeHis = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
 /** By which of the ways that banks name the money came. */
 function toldWays(text: string): string[] {
   const words = fold(text);
-  return [...(words.includes("pix") ? ["PIX"] : []), ...(isCollected({ descricao: text }) ? ["BOLETO"] : [])];
+  return [...(words.includes("pix") ? ["PIX"] : []), ...(isBoleto(text) ? ["BOLETO"] : [])];
 }
 
 const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>

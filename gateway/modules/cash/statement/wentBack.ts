@@ -15,6 +15,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
+import { around } from "../shared/balances.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
@@ -22,7 +23,7 @@ import { ignore, match } from "./matching.ts";
 import { launch, letterFor } from "./paying.ts";
 import { knownIn, maybeIn, ofSender } from "./people.ts";
 import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
-import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
+import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
 
