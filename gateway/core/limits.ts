@@ -42,8 +42,8 @@ const isId = ({ jsonName }: DescField) => /(^i|I)ds?$/.test(jsonName);
 export function checkLists(desc: DescMessage, message: JsonObject, largest: Largest, path = ""): void {
   const isForeign = largest === largestLists.foreign;
   for (const field of desc.fields) {
-    // Pages send whole records, with what only the gateway writes.
-    if (!isForeign && optionOf(field, read_only)) continue;
+    // Pages send whole records, with what only the gateway writes; a new document may begin with its lines.
+    if (!isForeign && optionOf(field, read_only) && !optionOf(field, limits).maxItems) continue;
     const value = message[field.jsonName] ?? message[field.name];
     const name = path + field.jsonName;
     if (
@@ -60,6 +60,15 @@ export function checkLists(desc: DescMessage, message: JsonObject, largest: Larg
     if (field.message)
       for (const item of items) if (isObject(item)) checkLists(field.message, item, largest, `${name}.`);
   }
+}
+
+/** Refuses one more line where a document has as many as its schema allows: each step reads and writes them all. */
+export function demandRoom(desc: DescMessage, member: string, lines: readonly unknown[]): void {
+  const most = optionOf(
+    desc.fields.find(({ jsonName }) => jsonName === member)!,
+    limits,
+  ).maxItems;
+  if (lines.length >= most) throw invalid(`Este documento já tem ${most} itens. Continue em outro.`, member);
 }
 
 /** As `checkLists`, for bodies without a schema. */

@@ -20,6 +20,7 @@ import {
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { demandRoom } from "../../core/limits.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { lastMoment } from "../../core/zone.ts";
@@ -118,6 +119,7 @@ const withItem = (context: Context, order: PurchaseOrderJson, item: PurchaseOrde
   demandDraft(order);
   const { items = [] } = order;
   const stored = items.find(({ id }) => item.id && id === item.id);
+  if (!stored) demandRoom(PurchaseOrderSchema, "items", items);
   const next = purchaseItem(context, { ...stored, ...item }, stored);
   return { ...order, items: stored ? items.map((other) => (other === stored ? next : other)) : [...items, next] };
 };

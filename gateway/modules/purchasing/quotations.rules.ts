@@ -15,6 +15,7 @@ import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { demandRoom } from "../../core/limits.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
@@ -93,6 +94,7 @@ function withItem(context: Context, quotation: QuotationJson, item: QuotationIte
   demandOpen(quotation);
   const { items = [], proposals } = quotation;
   const stored = items.find(({ id }) => item.id && id === item.id);
+  if (!stored) demandRoom(QuotationSchema, "items", items);
   const next = quotationItem(context, { ...stored, ...item }, stored);
   if (!stored) return { ...quotation, items: [...items, next] };
   const isSame =
@@ -190,6 +192,7 @@ rule(method.requestQuotation, ({ id, vendorIds = [] }, context) => ({
     const added = [...new Set(vendorIds)]
       .filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId))
       .map((vendorId) => newProposal(vendorOf(context, vendorId)));
+    if (added.length) demandRoom(QuotationSchema, "proposals", known);
     // Invite only new suppliers; the others can be reminded by a separate command.
     const proposals = [...known, ...added].map((proposal) => {
       if (!vendorIds.includes(proposal.vendorId!) || proposal.lastInvitationSentAt) return proposal;
@@ -239,6 +242,7 @@ rule(method.addProposal, ({ quotationId, vendorId }, context) => {
   const quotation = changeQuotation(context, quotationId, (stored) => {
     if (stored.proposals?.some((proposal) => proposal.vendorId === vendorId)) return stored;
     demandOpen(stored);
+    demandRoom(QuotationSchema, "proposals", stored.proposals ?? []);
     return { ...stored, proposals: [...(stored.proposals ?? []), newProposal(vendorOf(context, vendorId))] };
   });
   return { quotation, proposal: quotation.proposals!.find((proposal) => proposal.vendorId === vendorId) };

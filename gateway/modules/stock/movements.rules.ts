@@ -19,6 +19,7 @@ import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
+import { demandRoom } from "../../core/limits.ts";
 import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -206,6 +207,7 @@ rule(StockMovementService.method.addProduto, ({ movementId = "", item = {} }, co
     const entered = itemOf(context, item);
     const known = items.findIndex(({ id }) => id === entered.id);
     // Replace the line: a retry after a lost answer may have other values.
+    if (known < 0) demandRoom(StockMovementSchema, "produtos", items);
     return known < 0 ? [...items, entered] : items.with(known, entered);
   }),
 );

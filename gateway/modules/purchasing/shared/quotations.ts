@@ -39,8 +39,9 @@ export function quotationItem(
 export function settledQuotation(quotation: QuotationJson): QuotationJson {
   const items = (quotation.items ?? []).map((item, index) => ({ ...item, sequence: index + 1 }));
   const proposals = (quotation.proposals ?? []).map((proposal) => {
+    const known = new Map(proposal.items?.map((line) => [line.quotationItemId, line]));
     const lines = items.map(({ id, productName, unit, quantity }) => {
-      const line = proposal.items?.find(({ quotationItemId }) => quotationItemId === id);
+      const line = known.get(id);
       return { ...line, id: line?.id ?? newId(), quotationItemId: id, productName, unit, quantity };
     });
     const priced = { ...proposal, items: lines };

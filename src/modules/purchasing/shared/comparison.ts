@@ -11,20 +11,24 @@ import { fromCents, lineTotal, sum } from "../../../core/money/money.ts";
 /** A price of 0 is none: the line was left empty. */
 export const isQuoted = ({ unitPrice = 0 }: ProposalItemJson): boolean => unitPrice > 0;
 
-const priceOf = ({ items = [] }: ProposalJson, itemId?: string) =>
-  items.find((line) => line.quotationItemId === itemId && isQuoted(line));
+/** What a proposal quotes, by the quotation's items. */
+const pricesIn = ({ items = [] }: ProposalJson): Map<string | undefined, ProposalItemJson> =>
+  new Map(items.filter(isQuoted).map((line) => [line.quotationItemId, line]));
 
 /** What the proposal asks for all that it quotes, with its freight. */
 export function proposalTotal({ items: asked = [] }: QuotationJson, proposal: ProposalJson): number {
+  const prices = pricesIn(proposal);
   const lines = asked.flatMap(({ id, quantity }) => {
-    const price = priceOf(proposal, id);
+    const price = prices.get(id);
     return price ? fromCents(lineTotal(price.unitPrice, quantity)) : [];
   });
   return lines.length ? sum([...lines, proposal.freightAmount]) : 0;
 }
 
-export const isComplete = ({ items = [] }: QuotationJson, proposal: ProposalJson): boolean =>
-  items.length > 0 && items.every(({ id }) => priceOf(proposal, id));
+export function isComplete({ items = [] }: QuotationJson, proposal: ProposalJson): boolean {
+  const prices = pricesIn(proposal);
+  return items.length > 0 && items.every(({ id }) => prices.has(id));
+}
 
 /** At the same price the shorter delivery wins, then the earlier answer. Who tells no time of delivery comes last. */
 function best<Offer extends { proposal: ProposalJson; amount: number }>(offers: readonly Offer[]): Offer | undefined {
@@ -45,6 +49,7 @@ export function compareProposals(quotation: QuotationJson): ProposalComparisonJs
   const { items = [], proposals = [] } = quotation;
   const totals = proposals.map((proposal) => ({ proposal, amount: proposalTotal(quotation, proposal) }));
   const winner = best(totals.filter(({ proposal }) => isComplete(quotation, proposal)));
+  const prices = proposals.map((proposal) => ({ proposal, lines: pricesIn(proposal) }));
   return {
     proposals: totals.map(({ proposal, amount }) => ({
       proposalId: proposal.id,
@@ -57,8 +62,8 @@ export function compareProposals(quotation: QuotationJson): ProposalComparisonJs
       validityDate: proposal.validityDate,
     })),
     items: items.map(({ id, productName, unit, quantity }): ComparisonItemJson => {
-      const offers = proposals.flatMap((proposal) => {
-        const price = priceOf(proposal, id);
+      const offers = prices.flatMap(({ proposal, lines }) => {
+        const price = lines.get(id);
         return price ? { proposal, amount: price.unitPrice! } : [];
       });
       const cheapest = best(offers);
