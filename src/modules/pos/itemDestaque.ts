@@ -1,7 +1,6 @@
 /** The item that stands large on the counter's screen. */
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { isKit } from "@/modules/products/shared/composition";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 
 interface ItemDestaque {
   nome: string;
@@ -16,31 +15,21 @@ interface ItemDestaque {
 }
 
 export function itemDestaque(
-  consultado: ProdutoJson | undefined,
+  consultado: ItemModel | undefined,
   itens: readonly PedidoProdutoJson[],
   selected = "",
-  preco?: number,
 ): ItemDestaque | undefined {
-  if (consultado?.id) {
-    const {
-      nome = "",
-      codigoProduto,
-      codigoBarra,
-      ncm = "",
-      un = "",
-      valorUnitario,
-      primaryMedia,
-      quantidadeEstoqueTotal,
-    } = consultado;
+  if (consultado?.produto) {
+    const { nome, codigo, un, valorUnitario, estoque, produto } = consultado;
     return {
-      nome,
-      codigo: codigoProduto || codigoBarra || "",
-      ncm,
-      un,
-      valorUnitario: Number(preco ?? valorUnitario ?? 0),
-      imagemUrl: primaryMedia?.url ?? "",
+      nome: nome ?? "",
+      codigo: codigo || produto.codigoBarra || "",
+      ncm: produto.ncm ?? "",
+      un: un ?? "",
+      valorUnitario: Number(valorUnitario ?? produto.valorUnitario ?? 0),
+      imagemUrl: produto.primaryMedia?.url ?? "",
       // What is put together at the sale has no stock of its own.
-      estoque: isKit(consultado) ? null : (quantidadeEstoqueTotal ?? null),
+      estoque: estoque ?? null,
     };
   }
   const item = itens.find(({ id }) => id === selected) ?? itens.at(-1);

@@ -122,6 +122,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     valorUnitario: priceOf(variation),
     valorUnitarioOriginal: listPriceOf(variation),
     variationProductId: variation.id,
+    estoque: variation.estoque,
   });
 
   /** The variation's cost is not loaded yet; it is filled in when the item enters the document. */

@@ -10,6 +10,7 @@ export interface ChosenVariation {
   valorUnitario: number;
   precoVendaAprazo: number;
   precoVendaAtacado: number;
+  estoque: number;
 }
 
 export function chosenVariation(product: ProdutoJson, entry: VariationEntryJson = {}): ChosenVariation {
@@ -23,5 +24,6 @@ export function chosenVariation(product: ProdutoJson, entry: VariationEntryJson 
     valorUnitario: price("valorUnitario"),
     precoVendaAprazo: price("precoVendaAprazo"),
     precoVendaAtacado: price("precoVendaAtacado"),
+    estoque: Number((entry.id ? entry.quantity : product.quantidadeEstoqueTotal) ?? 0),
   };
 }
