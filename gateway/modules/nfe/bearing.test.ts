@@ -83,6 +83,16 @@ it("goods come onto a sale's note by the sale alone", async () => {
   expect([await issueDraft(nfe), (await readNote(nfe)).total, free(pote)]).toEqual(["done", 50, 15]);
 });
 
+it("a note with a part of the goods is not sent: the others would never get one", async () => {
+  const id = await sell(pote, 3);
+  const nfe = await note(id, "nfe", true);
+  const [item] = (await readNote(nfe)).produtos!;
+  await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: nfe, id: item!.id, produto: { ...item, quantidade: 1 } });
+  expect(await issueDraft(nfe)).toContain("faça um pedido para cada entrega");
+  await change(id, 1);
+  expect([await issueDraft(nfe), (await readNote(nfe)).total]).toEqual(["done", 10]);
+});
+
 it("goods of a consumer note and of the full one in its place come back by their sale alone, for what was paid", async () => {
   const id = await sell(pote, 3);
   await ask("PUT", `/pedidos/${id}`, { pedido: { descontoValor: 10 }, updateMask: { paths: ["desconto_valor"] } });

@@ -72,7 +72,7 @@ export function piecesOn(note: NfeJson, order: PedidoJson, line: PedidoProdutoJs
   return round(Math.max(0, ...parts), 4);
 }
 
-/** Differences by which the note has more goods than its sales. Prices and taxes may differ, and quantities may be lower. */
+/** Differences by which the note has more goods than its sales. Prices and taxes may differ. */
 function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
   const lines = new Map(withLineKeys(sales).flatMap(({ produtos = [] }) => produtos.map((line) => [line.id, line])));
   const items = (note.produtos ?? []).filter(({ vendaItemId }) => vendaItemId);
