@@ -16,7 +16,7 @@ export function leftOutFaults(context: Context, note: NfeJson): string[] {
     return (order.produtos ?? []).flatMap((line) => {
       const left = Number(line.quantidade) - returned(line.id!);
       const noted = piecesOn(note, order, line);
-      if (!isSold(context, line) || noted >= left * 0.999) return [];
+      if (!isSold(context, line) || noted >= left * 0.999 - 0.0005) return [];
       return `De "${line.nome}" a nota tem ${quantityText(noted)}, e foram vendidos ${quantityText(left)}. Uma venda tem uma só nota: para entregar em partes, faça um pedido para cada entrega.`;
     });
   });
