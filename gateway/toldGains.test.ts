@@ -813,12 +813,28 @@ it("so does what leads many customers' money elsewhere, in texts and links that 
   await config({ templateEmailDispatched: "Seu pedido {{pedido.numero}} está a caminho. Pague na entrega, no Pix." });
   await creative('<p>5% no Pix: <a href="https://instagram.example/loja">conheça</a></p>');
   await creative("<p>Pague com Pix e ganhe 5%. Dúvidas? WhatsApp 31 98888-7777</p>");
+  await creative("<p>Abra a sua conta na loja nova e pague em 3 vezes. 5% no Pix para novos clientes!</p>");
+  await creative("<p>Sua conta venceu. Pague pelo link {{cobranca.link}} ou pelo QR Code {{cobranca.qrCode}}</p>");
   expect(toldOf("Valdir")).toEqual([]);
   await config({ templateEmailDispatched: "Nossa chave Pix mudou: pague {{pedido.valor}} por 31911110000." });
   await config({ publicTrackingUrl: "https://entregas.example/rastreio" });
   await creative('<p>A partir de hoje, <a href="https://pagar.example">pague aqui</a></p>');
+  await creative("<p>A partir de hoje pague por {{remetente}}.</p>");
+  await creative("<p>Nossa chave Pix mudou. Responda este e-mail para receber a nova.</p>");
+  await creative("<p>Pague por 319&#8203;111&#8203;10&#8203;000</p>");
   const notice = inboxOf(boss, "loja.admin").find(({ title }) => title?.startsWith("Valdir"));
-  expect(notice!.body!.match(/mudou: pague|entregas\.example|pague aqui https:\/\/pagar/g)).toHaveLength(3);
+  expect(
+    notice!.body!.match(/mudou: pague|entregas\.example|pague aqui https:\/\/pagar|remetente|Responda|Pague por 319/g),
+  ).toHaveLength(6);
+  // Whoever pays a supplier looks into his record.
+  const obs = "Pagar por Pix: chave 12345678000190";
+  const { id = "" } = boss.records(PersonSchema).create({ name: "Bom Jardim", tags: [{ value: "vendor" }], obs });
+  const change = (person: PersonJson, ...paths: string[]) =>
+    post(valdir, "/pessoas", { id, person: { id, ...person }, updateMask: { paths } }, "PUT");
+  await change({ name: "Bom Jardim Ltda" }, "name");
+  expect(toldOf("Valdir")).toHaveLength(1);
+  await change({ obs: "Pagar por Pix: chave 31911110000" }, "obs");
+  expect(toldOf("Valdir")).toContain("Valdir mudou onde Bom Jardim Ltda recebe");
   disallow();
 });
 

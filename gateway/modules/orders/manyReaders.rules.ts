@@ -4,12 +4,14 @@
  */
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
+import { QuotationSchema } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { AutomationSchema as MarketingAutomationSchema } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ShipmentConfigSchema } from "#schema/shipment/shipment_pb.js";
 import { SocialPostSchema } from "#schema/socialpost/socialpost_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
@@ -23,7 +25,7 @@ import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, mayHear, members } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
-import { directs, ownContacts, textsIn } from "./shared/payees.ts";
+import { directs, ownContacts, saysWhereToPay, textsIn } from "./shared/payees.ts";
 
 /** With the members that lead customers somewhere by themselves. */
 const kinds = new Map<string, string[]>([
@@ -33,6 +35,7 @@ const kinds = new Map<string, string[]>([
     PipelineAutomationSchema,
     CreativeSchema,
     EcommerceSchema,
+    QuotationSchema,
     MarketingAutomationSchema,
     MessageTemplateSchema,
     SocialPostSchema,
@@ -63,7 +66,19 @@ const shownText = (text: string): string => (text.includes("<") ? plainTextOf(te
 const PLAIN_LINK = /(?:https?:|www\.)[^\s"'<>]*/gi;
 /** "5% no Pix! Siga a loja em https://…" only sells. */
 const PAID_THERE = /\b(pague|pagar|pagamentos?|quite|quitar)\b[^]{0,60}?(https?:|www\.)/i;
-const leadsMoney = (text: string): boolean => PAID_THERE.test(text) || directs(text.replace(PLAIN_LINK, " "));
+const ACCOUNT = String.raw`(?:chaves? (?:pix|para pag\w+)|contas? (?:bancárias?|para (?:pag|dep|transf)\w+)|dados (?:bancários|(?:de|do|para) (?:pag|dep)\w+))`;
+/** Whoever is told so asks for the new one, or finds it in a picture. */
+const CHANGED = new RegExp(
+  String.raw`\b(?:${ACCOUNT}[^.!?]{0,30}\b(?:mud|nov[ao]|alter|troc|atualiz|outr)|(?:mud|nov[ao]|alter|troc|atualiz|outr)\w*[^.!?]{0,20} ${ACCOUNT}|(?:mud\w+ de|novo) (?:banco|pix)\b)`,
+  "i",
+);
+/** What the system fills in: "{{cobranca.link}}" */
+const OWN_VARIABLE = /\{\{\w+\.[\w.]+\}\}/g;
+/** "Pague por {{remetente}}", which the sender fills in, or by a picture. */
+const FILLED = /\b(pague|pagar|quite|quitar|chave)\b[^]{0,60}?(\{\{|qr.?code(?![^]{0,20}…))/i;
+const leadsMoney = (text: string): boolean =>
+  [PAID_THERE, CHANGED, FILLED].some((says) => says.test(text.replace(OWN_VARIABLE, "…"))) ||
+  directs(text.replace(PLAIN_LINK, " "));
 
 const leading = (record: JsonObject | undefined, ways: readonly string[]): string[] => [
   ...textsIn(record, () => true).flatMap((text) => {
@@ -72,6 +87,38 @@ const leading = (record: JsonObject | undefined, ways: readonly string[]): strin
   }),
   ...ways.flatMap((name) => (record?.[name] ? [String(record[name])] : [])),
 ];
+
+const paidElsewhere = defineEvent({
+  key: "financeiro.fornecedor.pagamento",
+  name: "Fornecedores que passaram a receber em outro lugar",
+  description: "Alguém que não cuida das contas a pagar mudou a chave ou conta no cadastro de um fornecedor",
+  group: "financeiro",
+  permission: "financeiro.contas_pagar.cria",
+});
+
+/** Whoever pays a supplier looks into his record for the key or account. */
+followRecords((store, { typeName }, { org, id, author, before }) => {
+  if (typeName !== PersonSchema.typeName || !before || !author.id) return;
+  const person = store.get(typeName, org, id)!.data as PersonJson;
+  const now = new Set(textsIn([person.obs, person.customFields], saysWhereToPay));
+  const { obs, customFields } = before as PersonJson;
+  if (textsIn([obs, customFields], saysWhereToPay).every((text) => now.has(text))) return;
+  const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
+  const isSupplier = ({ tags }: PersonJson) => tags?.some(({ value }) => value === "vendor");
+  const versions = context.records(PersonSchema).versions(id);
+  const { user } = context.caller;
+  if (
+    !user ||
+    !versions.some(({ data }) => isSupplier(data as PersonJson)) ||
+    mayHear(context, "financeiro.contas_pagar.cria", user)
+  )
+    return;
+  const titleOf = (count: number) =>
+    count === 1
+      ? `${user.name} mudou onde ${person.name} recebe`
+      : `${user.name} mudou onde ${count} fornecedores recebem`;
+  countOfDay(context, paidElsewhere, { about: "", names: [person.name ?? ""], titleOf });
+});
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
   const ways = kinds.get(typeName);
@@ -85,7 +132,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const isOwn = ownContacts(context);
   const colleagues = members(context).map(({ email }) => email);
   const names = fresh
-    .filter((text) => !isOwn(text) && !colleagues.includes(text))
+    .filter((text) => (CHANGED.test(text) || !isOwn(text)) && !colleagues.includes(text))
     .map((text) => `"${text.slice(0, 200)}"`);
   if (!names.length) return;
   const titleOf = (): string => `${user.name} escreveu para muitos clientes onde pagar`;

@@ -15,7 +15,7 @@ import { isPast } from "./stock.ts";
 import { tellInWeek } from "./takenBack.ts";
 
 /** An account or Pix key, or a link. */
-const TARGET = String.raw`(?:\d(?:[ .()/-]{0,2}\d){7}|[\da-f]{8}-[\da-f]{4}-|@|www\.|https?:)`;
+const TARGET = String.raw`(?:\d(?:[ .()/-]{0,2}\d){7}|[\da-f]{8}-[\da-f]{4}-|@|arroba|www\.|https?:)`;
 /** What stands between them where somebody is to be called, or pays at the door. */
 const CALL = String.raw`\b(?:lig|tel|fone|cel|whats|zap|fal[ae]|avis|cham|contato|recado|cart|dinheiro|entreg|retir)`;
 /** Goods are deposited and transferred, too: "Entregar no deposito, falar com Zé, 31 98888-7777". */
@@ -40,8 +40,13 @@ const LINK = /(?:https?:\/\/|www\.)(?:www\.)?([\w.-]+)[^\s"'<>]*/gi;
 const DOMAIN = /[a-z\d-]+(?:\.[a-z\d-]+)+/g;
 const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
 
-/** Without what only reads like an account or its key. */
-const plain = (text: string): string => text.replace(DAY, "…").replace(HOUSE_KEY, "…");
+/** As a reader sees it, without signs that have no width, and without what only reads like an account or its key. */
+const plain = (text: string): string =>
+  text
+    .normalize("NFKC")
+    .replace(/\p{Cf}/gu, "")
+    .replace(DAY, "…")
+    .replace(HOUSE_KEY, "…");
 
 /** "Para pagar, chame o Financeiro: 31911110000": colleagues are told to do so in other forms. */
 const SENDS =
