@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { addCents, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
@@ -22,8 +23,9 @@ import { bringBackXml, fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
-import { keepNote, noteEvent, noteOf, notes, tellAccountant } from "./shared/notes.ts";
+import { keepNote, labelOf, noteEvent, noteOf, notes, tellAccountant } from "./shared/notes.ts";
 import { isCalledBy, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
+import { tellUnproven } from "../titles/shared/unproven.ts";
 import { withRegisters } from "./imported.ts";
 import { readNote } from "./reading.ts";
 import { keepXml } from "./shared/xmlFiles.ts";
@@ -319,12 +321,20 @@ async function lookAfter(context: Context, id: string, until: number): Promise<v
   context.store.put(WATCHED, "", { id, data: { orgId: context.orgId, until, next } });
 }
 
+/** A key that the authority doesn't know was typed by somebody, with the amounts. */
+function tellTyped(context: Context, note: NfeJson): void {
+  const amount = addCents((note.duplicatas ?? []).map(({ valor }) => toCents(valor)));
+  const by = context.users.find(note.userId ?? "");
+  if (by) tellUnproven(context, { what: labelOf(note), amount, supplier: note.pessoa?.nome, by });
+}
+
 rule(method.aceitar, async (request, context) => {
   const { situacao, chave } = noteOf(context, request.id, "nfeentrada");
-  let isSilent = false;
+  let [isSilent, isUnknown] = [false, false];
   if (situacao === "PENDENTE" && chave) {
     try {
-      const { isCancelled } = await lookUp(context, request.id!);
+      const { isCancelled, isKnown } = await lookUp(context, request.id!);
+      isUnknown = !isKnown;
       if (isCancelled) throw invalid("O fornecedor cancelou esta nota: ela não pode ser aceita.");
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;
@@ -336,6 +346,8 @@ rule(method.aceitar, async (request, context) => {
     if (request.emitirEventoConfirmacao)
       context.store.put(CONFIRMATION, "", { id: accepted.id!, data: { orgId: context.orgId } });
     watch(context, accepted);
+    // What the supplier has signed stands for itself.
+    if (isUnknown && accepted.entradaSemXml) tellTyped(context, accepted);
     return accepted;
   });
   if (request.emitirEventoConfirmacao && !isSilent) await confirmLater(context, nfe.id!);

@@ -1495,10 +1495,17 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
 
   it("is accepted as it was seen, on a day that the books have", async () => {
     const note = await send({}, 10, 100);
-    await addInstalment(note, 1000);
-    await addInstalment(note, 1000);
-    expect(await outcome(accept(note, { somaParcelas: 1000 }))).toContain("agora somam R$ 2.000,00");
-    const on = (entradaDataHoraAceite: string) => outcome(accept(note, { somaParcelas: 2000, entradaDataHoraAceite }));
+    await addInstalment(note, 500);
+    await addInstalment(note, 1500);
+    expect(await outcome(accept(note, { somaParcelas: 500 }))).toContain("agora somam R$ 2.000,00");
+    // Nor does somebody type more than the supplier has billed.
+    expect(await outcome(accept(note, { somaParcelas: 2000 }))).toContain("a nota do fornecedor é de R$ 1.000,00");
+    const [first, last] = notes(companies.as("shop.admin")).get(note.id!).duplicatas!;
+    notes(companies.as("shop.admin")).update(note.id!, {
+      ...notes(companies.as("shop.admin")).get(note.id!),
+      duplicatas: [first!, { ...last, valor: 500 }],
+    });
+    const on = (entradaDataHoraAceite: string) => outcome(accept(note, { somaParcelas: 1000, entradaDataHoraAceite }));
     expect(await on("2062-01-01T12:00:00Z")).toContain("ainda não chegou");
     expect(await on("2020-01-01T12:00:00Z")).toContain("antes da emissão");
     // Issued and delivered days ago: goods and debts count from the day that was typed.

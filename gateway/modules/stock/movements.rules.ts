@@ -13,7 +13,7 @@ import {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -31,6 +31,7 @@ import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
+import { tellUnproven } from "../titles/shared/unproven.ts";
 import {
   amountsOf,
   costWith,
@@ -260,6 +261,8 @@ function withPayables(context: Context, movement: StockMovementJson): StockMovem
       ...placesOf(movement, purchasePlaces(context, isMaterial)),
     })),
   );
+  const amount = addCents(owed.map(({ valor }) => toCents(valor)));
+  tellUnproven(context, { what: labelOf(movement), amount, supplier: pessoa?.nome });
   return { ...movement, parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })) };
 }
 

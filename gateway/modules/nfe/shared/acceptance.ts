@@ -317,6 +317,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0))
       throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
+    demandOwnAmounts(context, note);
 
     // Items may have their own purpose, such as one carton for the company's use. A note that only corrects values brings no goods.
     const items = (note.produtos ?? []).map((item) => (paper ? { ...item, naturezaOperacao: "" } : item));
@@ -361,6 +362,22 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const eventos = [...(settled.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length || settled !== kept ? keepNote(context, { ...settled, eventos }) : kept;
   });
+}
+
+/** Interest may come on top of what a note says, as a part of this at most. */
+const MOST_INTEREST = 0.1;
+
+/** Refuses instalments of far more than the supplier has billed: somebody has typed them. */
+function demandOwnAmounts(context: Context, note: NfeJson): void {
+  const owed = ({ duplicatas = [] }: NfeJson) => sum(duplicatas.map(({ valor }) => valor));
+  const xml = note.chave && readXmlFile(context.store, context.orgId, "received", note.chave);
+  const billed = xml ? readNote(xml).note : note;
+  const most = Math.max(Number(billed.total ?? 0), owed(billed));
+  if (most && owed(note) > most * (1 + MOST_INTEREST))
+    throw invalid(
+      `As parcelas somam ${formataDinheiro(owed(note))}, e a nota do fornecedor é de ${formataDinheiro(most)}. Corrija as parcelas antes de aceitar.`,
+      "duplicatas",
+    );
 }
 
 /** Refuses if the instalments differ from those that the user has seen: a colleague may have changed them. */
