@@ -9,7 +9,8 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { sum, toCents } from "../../../src/core/money/money.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import {
   AWAITED,
   CANCELLABLE,
@@ -185,6 +186,10 @@ defineApproval({
       recordFields: [
         { label: "Fornecedor", value: order.vendorName ?? "" },
         { label: "Comprador", value: order.buyerName ?? "" },
+        // Who enters an order for a colleague answers for it.
+        ...(order.createdByName === order.buyerName
+          ? []
+          : [{ label: "Lançado por", value: order.createdByName ?? "" }]),
         { label: "Total", value: money(order.totalAmount) },
       ],
       recordTable: {
@@ -198,15 +203,33 @@ defineApproval({
   },
 });
 
+/** What else was ordered from the supplier today without approval: several orders may be one in parts. */
+const partsOfDay = (context: Context, { id, vendorId }: PurchaseOrderJson, least: Cents): Cents =>
+  addCents(
+    purchaseOrders(context)
+      .list({
+        match: { vendorId, status: [...AWAITED, "PURCHASE_ORDER_STATUS_RECEIVED"] },
+        conditions: [{ fieldName: "issueDate", operator: "GTE", value: startOf(today()) }],
+      })
+      .flatMap((other) => (other.id === id ? [] : toCents(other.totalAmount)))
+      .filter((amount) => amount < least),
+  );
+
 /** Requires approval, for the order and for later deliveries beyond it. */
 export function demandConsent(context: Context, order: PurchaseOrderJson): void {
   const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =
     context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
-  if (!emissaoPedidoExigeAprovacao || toCents(order.totalAmount) < toCents(emissaoPedidoValorMinimoAprovacao)) return;
+  if (!emissaoPedidoExigeAprovacao) return;
+  const least = toCents(emissaoPedidoValorMinimoAprovacao);
+  const parts = toCents(order.totalAmount) < least ? partsOfDay(context, order, least) : 0;
+  if (toCents(order.totalAmount) + parts < least) return;
   const above = emissaoPedidoValorMinimoAprovacao
     ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.`
     : " A emissão precisa de aprovação.";
-  const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}.${above}`;
+  const others = parts
+    ? `, com outros de hoje a este fornecedor ${money(fromCents(toCents(order.totalAmount) + parts))}`
+    : "";
+  const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}${others}.${above}`;
   demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
 }
 

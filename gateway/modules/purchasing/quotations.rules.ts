@@ -21,6 +21,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { provenAddress } from "../people/shared/contacts.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { closedText, openPortal, portalPath, type Portal } from "./portal.ts";
@@ -163,6 +164,7 @@ function invite(context: Context, quotation: QuotationJson, proposalId: string, 
   const items = quotation.items!.map(
     ({ productName, quantity = 0, unit }) => `${quantity.toLocaleString("pt-BR")} ${unit} de ${productName}`,
   );
+  noteWritten(context, [to]);
   sendMail(context, {
     to,
     subject: [quotationLabel(quotation), quotation.title].filter(Boolean).join(": "),
