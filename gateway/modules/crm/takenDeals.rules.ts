@@ -3,11 +3,11 @@ import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { usersOf } from "../people/shared/sellers.ts";
-import { followDeals } from "./shared/deals.ts";
+import { followDeals, messages } from "./shared/deals.ts";
 
 const lost = defineEvent({
   key: "crm.deal.perdida",
@@ -36,11 +36,22 @@ function fateOf(deal: MessageJson, change: string, former: string): [one: string
   return undefined;
 }
 
-followDeals((context: Context, deal, change, before = deal) => {
-  const { user } = context.caller;
+/** An automation acts for whoever has touched the deal last, and so has set it off. */
+function moverOf(context: Context, id = ""): Context | undefined {
+  if (context.caller.user) return context;
+  const last = messages(context)
+    .versions(id)
+    .find(({ userId }) => userId);
+  const user = last && context.users.find(last.userId);
+  return user && new Context(context.store, { orgId: context.orgId, user });
+}
+
+followDeals((caller: Context, deal, change, before = deal) => {
   const former = responsibleOf(before);
   const fate = former && fateOf(deal, change, former);
-  if (!user || !fate) return;
+  const context = fate ? moverOf(caller, deal.id) : undefined;
+  if (!context || !fate) return;
+  const { user } = context;
   const formers = usersOf(context, former);
   const of = formers.length ? "suas" : `de ${before.dealData?.responsibleName || "quem saiu"}`;
   const entry = {

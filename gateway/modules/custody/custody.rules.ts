@@ -587,6 +587,7 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "", danif
     const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
       motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}`,
     });
+    if (danificado) tellUncharged(context, custodiaAntiga, 0);
     // Drop the fiscal note of the returned unit; the new one gets its own.
     const {
       id: _1,

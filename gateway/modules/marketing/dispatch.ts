@@ -17,6 +17,7 @@ import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.t
 import type { Store } from "../../core/store.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
+import { tellAbroad } from "../messages/shared/writtenToMany.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import { findAudience, leaversOf } from "./audience.ts";
 import { composer, demandText, textRevision } from "./content.ts";
@@ -273,6 +274,11 @@ export async function startDispatch(
       dispatchLastError: "",
     };
     campaigns.update(id, noted(context, begun, "sending"));
+    if (campaign.channel === "sms")
+      tellAbroad(
+        context,
+        recipients.map(({ phone = "" }) => phone),
+      );
     const { htmlContent, textContent } = context.records(CreativeSchema).get(campaign.creativeId!);
     const plan: Plan = { userId: user?.id, recipients, creative: { htmlContent, textContent } };
     context.store.put(PLAN, context.orgId, { id, data: plan as unknown as JsonObject });

@@ -2,6 +2,7 @@
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { today } from "../../../../src/core/money/days.ts";
+import { isMobileNumber } from "../../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../../core/context.ts";
 import { countOfDay } from "../../../core/dayNotices.ts";
 import { forbidden } from "../../../core/errors.ts";
@@ -9,6 +10,7 @@ import { defineEvent } from "../../../core/notifications.ts";
 
 const CAMPAIGNS = "marketing.campanha.cria";
 const MANY = 50;
+const FEW_ABROAD = 10;
 /** From here on, the word of the week has it: who writes to some each day has written to all in the end. */
 const SOME = 15;
 
@@ -25,6 +27,14 @@ export function demandOwnName(context: Context, { type, customFields = {} }: Mes
   const isCampaign = type === "MESSAGE_TYPE_CAMPAIGN" || customFields.senderName || customFields.replyTo;
   if (isCampaign && !context.can(CAMPAIGNS))
     throw forbidden("Só quem cria campanhas escolhe o nome do remetente e o endereço para respostas.", CAMPAIGNS);
+}
+
+/** Each of them costs the company many times as much, and some pay whoever owns the number. */
+export function tellAbroad(context: Context, phones: readonly string[]): void {
+  const names = phones.filter((phone) => !isMobileNumber(phone));
+  if (names.length < FEW_ABROAD || context.can("sistema.usuario.altera")) return;
+  const titleOf = (count: number) => `${context.user.name} enviou ${count} SMS para fora do Brasil`;
+  countOfDay(context, event, { about: "SMS para fora", names, titleOf });
 }
 
 const WRITTEN = "gateway.WrittenToday";
