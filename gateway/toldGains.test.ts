@@ -826,6 +826,10 @@ it("so does what leads many customers' money elsewhere, in texts and links that 
   expect(
     notice!.body!.match(/mudou: pague|entregas\.example|pague aqui https:\/\/pagar|remetente|Responda|Pague por 319/g),
   ).toHaveLength(6);
+  // Nor does an address of thousands of parts keep others waiting, which took minutes.
+  const started = performance.now();
+  await creative(`Pague em www.${"a.".repeat(140_000)}`);
+  expect(performance.now() - started).toBeLessThan(3000);
   // Whoever pays a supplier looks into his record.
   const obs = "Pagar por Pix: chave 12345678000190";
   const { id = "" } = boss.records(PersonSchema).create({ name: "Bom Jardim", tags: [{ value: "vendor" }], obs });

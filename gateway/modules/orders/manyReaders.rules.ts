@@ -61,7 +61,12 @@ const event = defineEvent({
 
 /** "Pague <a href="https://…">aqui</a>" */
 const LINKED = /<a\b[^<>]*?\bhref\s*=\s*["']?([^"'<>\s]+)[^<>]*>([^<]*)/gi;
-const shownText = (text: string): string => (text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text);
+/** Longer than any mail that is read to its end. */
+const MOST_READ = 300_000;
+const shownText = (whole: string): string => {
+  const text = whole.slice(0, MOST_READ);
+  return text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text;
+};
 
 const PLAIN_LINK = /(?:https?:|www\.)[^\s"'<>]*/gi;
 /** "5% no Pix! Siga a loja em https://…" only sells. */

@@ -36,7 +36,7 @@ const CONTACT = /[^\s@]{1,64}@\S+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d(?:
 const NUMBERED =
   /(?<!\b(?:pagamentos?|pgto\.?|pagar) (?:[ao]|d[ao]) )\b(pedido|nota|nf-?e?|comprovante|protocolo)( (com|no))?( cpf| cnpj)?( n[º.o]*)?:? \d[\d./-]{7,}/gi;
 /** "https://loja.serraazul.example/pagar", for its "serraazul.example" */
-const LINK = /(?:https?:\/\/|www\.)(?:www\.)?([\w.-]+)[^\s"'<>]*/gi;
+const LINK = /(?:https?:\/\/|www\.)(?:www\.)?([\w.-]{1,253})[^\s"'<>]*/gi;
 const DOMAIN = /[a-z\d-]+(?:\.[a-z\d-]+)+/g;
 const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
 
