@@ -1,4 +1,5 @@
 /** Data sources of reports on sales. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -23,8 +24,9 @@ import { findReport } from "../reports/shared/store.ts";
 import { returnedOf } from "../stock/shared/whereabouts.ts";
 import { materialsOf } from "./shared/stock.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
+import { titles } from "../titles/shared/titles.ts";
 import { listed, orderFilter } from "./orders.rules.ts";
-import { commissionsOf, earnsIn } from "./shared/commissions.ts";
+import { COMMISSION, commissionsOf, earnsIn } from "./shared/commissions.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
 const sales = (context: Context, filter: FilterJson): Iterable<PedidoJson> =>
@@ -109,6 +111,60 @@ function unearnedBy(context: Context, { record, sale }: TakenBack, earns: Earns)
   return new Map([...earnedWith(sale, earlier, earns)].map(([id, cents]) => [id, cents - (after.get(id) ?? 0)]));
 }
 
+/** Whether a sale was changed after this commission, or the one before it, was paid out. */
+const isCorrected = ({ aDescontar, descontou, origemChave = "" }: ContasJson): boolean =>
+  Boolean(aDescontar || descontou) || origemChave.split(":").length > 4;
+
+/**
+ * Sales that were changed after their commissions were paid out, such as cancelled ones. The day of the sale keeps what was paid,
+ * and the difference stands on the day of the change: whoever pays by these reports pays nothing twice.
+ */
+function changedLater(context: Context, filter: FilterJson): PedidoJson[] {
+  // Over all days it comes to nothing.
+  if (!filter.conditions?.some(({ fieldName = "" }) => dates.includes(fieldName))) return [];
+  const earns = earnsIn(context);
+  const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(filter.conditions) };
+  const corrected = titles(context)
+    .list({ match: { origem: COMMISSION }, conditions: [since] })
+    .filter(isCorrected);
+  return [...new Set(corrected.map(({ origemId = "" }) => origemId))].flatMap((origemId) => {
+    const sale = orders(context).find(origemId);
+    if (!sale) return [];
+    const all = titles(context).list({
+      match: { origem: COMMISSION, origemId },
+      orderBy: [{ fieldName: "createdAt" }],
+    });
+    const closed = sale.dataHoraFechamento || all[0]!.createdAt!;
+    const isLater = (at = "") => Boolean(at) && dayOf(at) > dayOf(closed);
+    const changes = [
+      ...(sale.pagamentos ?? []).map(({ dataHoraCancelamento }) => dataHoraCancelamento),
+      ...all.map(({ createdAt }) => createdAt),
+    ].filter(isLater);
+    const at = changes.toSorted().at(-1);
+    if (!at) return [];
+    // Returns stand in rows of their own, and have lowered what was still open.
+    const earned = [[], finishedReturnsOf(context, origemId)].map((back) => earnedWith(sale, back, earns));
+    return [...Map.groupBy(all, ({ pessoaId = "" }) => pessoaId)].flatMap(([id, own]) => {
+      const then = addCents(own.filter(({ createdAt }) => !isLater(createdAt)).map(({ valor }) => toCents(valor)));
+      const [cents] = earned.map((sums) => (sums.get(id) ?? 0) - then).toSorted((a, b) => Math.abs(a) - Math.abs(b));
+      const row = {
+        ...sale,
+        situacao: "FECHADO",
+        pessoa: { ...sale.pessoa, nome: `Acerto de comissão: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") },
+        vendedor: { id, nome: own[0].pessoaNome },
+        valorTotal: 0,
+        divida: 0,
+      };
+      const rows = [
+        { ...row, createdAt: closed, comissaoValor: fromCents(-cents!) },
+        { ...row, createdAt: at, dataHoraFechamento: at, comissaoValor: fromCents(cents!) },
+      ];
+      const asked = cents ? (applyConditions(PedidoSchema, rows as JsonObject[], filter) as PedidoJson[]) : [];
+      return asked.length === 1 ? asked : [];
+    });
+  });
+}
+
 /** Splits a sale or a return into one row for each of its sellers. */
 const divided = (
   order: PedidoJson,
@@ -163,7 +219,8 @@ function bySeller(context: Context, { conditions = [], ...filter }: FilterJson, 
 /** All types of documents, since any of them can earn commissions. */
 defineSales(
   "vendasVendedores",
-  (context, filter) => bySeller(context, filter, soldOn).map((order) => shownIn(context, order)),
+  (context, filter) =>
+    [...bySeller(context, filter, soldOn), ...changedLater(context, filter)].map((order) => shownIn(context, order)),
   visibleSales,
 );
 

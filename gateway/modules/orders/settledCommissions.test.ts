@@ -399,6 +399,49 @@ it("a report has a sale that was entered in one month and paid in the next one w
   expect([await earnedIn("2027-01"), await earnedIn("2027-02")]).toEqual([[], [4.5]]);
 });
 
+it.each([
+  ["lowered", [9, 0], [-1.5, 0]],
+  ["cancelled", [9, 0], [-9, 0]],
+  ["another one's", [9, 0], [-9, 6]],
+  ["given back in part", [9, 0], [-4.5, 0]],
+])(
+  "a report leaves the month whose commission was paid out as it was: the sale is %s later",
+  async (what, january, february) => {
+    const at = (day: string) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
+    at("2027-01-20");
+    const sale = await sell("lia", 150, 150);
+    const path = `/pedidos/${sale.id}`;
+    payOut("lia");
+    at("2027-02-03");
+    if (what === "given back in part") await takeBack(sale);
+    else await reopen(sale);
+    if (what === "cancelled") await post(`${path}/cancel`, { reason: "Desistência do cliente" });
+    if (what === "lowered") {
+      const [known] = orders(ana).get(sale.id!).produtos!;
+      const product = { ...known, valorUnitario: 100 };
+      await shop.call(ana, "PUT", `${path}/produtos/${known!.id}`, { known, product });
+      await pay(sale);
+    }
+    if (what === "another one's") {
+      const pedido = { vendedor: { id: "bruna", nome: "bruna" } };
+      await shop.call(ana, "PUT", path, { pedido, updateMask: { paths: ["vendedor"] } });
+      await pay(sale);
+    }
+    const earnedIn = async (month: string) => {
+      const conditions = [
+        { fieldName: "id", value: sale.id },
+        { fieldName: "createdAt", operator: "GTE" as const, value: `${month}-01T00:00:00-03:00` },
+        { fieldName: "createdAt", operator: "LTE" as const, value: `${month}-28T23:59:59-03:00` },
+      ];
+      const rows = (await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[];
+      return ["lia", "bruna"].map((id) =>
+        sum(rows.filter(({ vendedor }) => vendedor?.id === id).map(({ comissaoValor }) => comissaoValor)),
+      );
+    };
+    expect([await earnedIn("2027-01"), await earnedIn("2027-02")]).toEqual([january, february]);
+  },
+);
+
 it("gives everybody what he has earned, whatever happens in whatever order", async () => {
   const people = Object.keys(rates);
   const at = <T>(list: readonly T[], place: number): T => {
