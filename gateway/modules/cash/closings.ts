@@ -89,17 +89,19 @@ function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | un
 
 /**
  * Whoever accepts a closing takes all its cash out of the drawer's books, though change stays there overnight. It comes back from
- * where it was booked to, unless the bank has it.
+ * where it was booked to, unless the bank has it. If a part of the usual `change` was spent, it was filled up from there.
  */
-export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
+export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents, change: Cents = 0): Cents {
   const gaveta = drawerOf(turno);
-  const { id, numero, sangria, caixaDestinoId } = lastCount(context, gaveta) ?? {};
+  const { id, numero, sangria, caixaDestinoId, turnoId } = lastCount(context, gaveta) ?? {};
   const from = findAccount(context, caixaDestinoId);
   if (!from) return 0;
-  const put = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { source: "FECHAMENTO", sourceId: id, caixa: from.id } });
-  const part = Math.min(amount, toCents(sangria), balanceOf(context, from.id!));
+  const movements = context.records(MovimentoCaixaSchema);
+  const put = movements.list({ match: { source: "FECHAMENTO", sourceId: id, caixa: from.id } });
+  const isFilled =
+    from.tipo !== "TIPO_CAIXA_BANCO" &&
+    movements.exists({ match: { turnoId, source: "ABERTURA", tipoPagamento: "DINHEIRO", valor: fromCents(change) } });
+  const part = Math.min(amount, isFilled ? amount : toCents(sangria), balanceOf(context, from.id!));
   if (part <= 0 || put.some((movement) => linesOf(context, movement).length)) return 0;
   transferMoney(context, {
     from: from.id!,

@@ -108,7 +108,7 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cen
   const loose = Math.min(amount - left - counted, looseCash(context));
   carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
   const known = left + counted + loose;
-  return known + bringBack(context, turno, amount - known);
+  return known + bringBack(context, turno, amount - known, amount);
 }
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {

@@ -173,6 +173,17 @@ it("counts once what stayed in the drawer when the next shift typed its usual ch
   expect([inSafe() - before, cash()]).toEqual([380, 0]);
 });
 
+it("fills up the usual change from the safe after a part of it was spent", async () => {
+  await post("abertura", { valor: 200, caixaId: safe });
+  await post("sangria", { valor: 180, motivo: "Combustível" });
+  const before = inSafe();
+  const { id } = await closeTill(20);
+  await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe });
+  await post("abertura", { valor: 200 });
+  expect([inSafe() - before, cash()]).toEqual([-180, 200]);
+  await post("aceita", { id: (await closeTill(200)).id, realizarSangria: true, caixaDestinoId: safe });
+});
+
 it("finds the change in what the last shift took and did not count", async () => {
   sell("12", 140_00, "DINHEIRO");
   const turn = currentTurn(ana)!;
