@@ -307,10 +307,10 @@ it("who has sent the deposit and the rest for somebody else is found, though the
   sell(bank, "Heitor Esteves", 390);
   await bank.says([6, 300, "PIX RECEBIDO LORENA PIRES"], [1, 390, "PIX RECEBIDO LORENA PIRES"]);
   expect(await launched(bank, 390)).toMatch(
-    /^\w+: R\$\s690,00 faltam em .+, de Jonas Lacerda\. R\$\s390,00 pagam uma parte/,
+    /^\w+: R\$\s690,00 faltam em .+, de Jonas Lacerda\. R\$\s390,00 e os R\$\s300,00 do extrato de .+ pagam tudo/,
   );
-  expect([await launched(bank, 390, "SIM"), await launched(bank, 300, "SIM")]).toEqual(["done", "done"]);
-  expect(orders(ana).get(order).situacao).toBe("FECHADO");
+  expect([await launched(bank, 390, "SIM"), await bank.lines("PENDENTE")]).toEqual(["done", []]);
+  expect([orders(ana).get(order).situacao, bank.balance()]).toEqual(["FECHADO", 690_00]);
 });
 
 it("a sale is received where its money came, whichever account its payment method names", async () => {
@@ -1500,4 +1500,43 @@ it("a stranger's exact money is asked about weeks after the sale, and what only 
   await bank.says([0, 697.56, "PIX RECEBIDO WANDA CORISCO"], [0, 276.17, "PIX RECEBIDO QUESIA"]);
   expect(await launched(bank, 697.56)).toMatch(/697,56 faltam em .*, de Uriel Jatobá/);
   expect(await launched(bank, 276.17)).toBe("done");
+});
+
+it("a deposit that was taken for new money pays its sale with the rest, and is there once", async () => {
+  const bank = makeBank();
+  const order = sell(bank, "Iracema Tavora", 1187.35);
+  await bank.says([9, 350, "PIX RECEBIDO"], [1, 837.35, "PIX RECEBIDO"]);
+  await launched(bank, 350, "NAO");
+  expect(await launched(bank, 837.35)).toMatch(/1\.187,35 faltam em .+Iracema Tavora.+350,00 do extrato de/);
+  expect([await launched(bank, 837.35, "SIM"), orders(ana).get(order).situacao]).toEqual(["done", "FECHADO"]);
+  expect(bank.balance()).toBe(1187_35);
+});
+
+it("who pays for two children is found by a first name, and a namesake with another family name is no customer", async () => {
+  const bank = makeBank();
+  const children = ["Bento Quaresma", "Alice Quaresma"].map((name) => owe("rec", name, 417.3));
+  owe("rec", "Dalva Cristina Portela", 880);
+  await bank.says([0, 834.6, "PIX TRANSF OTONIEL"], [0, 237.45, "PIX RECEBIDO DALVA CRISTINA ROLIM"]);
+  expect(await launched(bank, 834.6)).toMatch(/834,60 faltam em .+Quaresma.+Quaresma/);
+  expect([await launched(bank, 834.6, "SIM"), children.map(isPaid)]).toEqual(["done", [true, true]]);
+  expect(await launched(bank, 237.45)).toBe("done");
+});
+
+it("of two customers of one first name who owe the same, none is taken for the payer without a look", async () => {
+  const bank = makeBank();
+  ["Anselmo Pinho", "Anselmo Varela"].forEach((name) => owe("rec", name, 605.15));
+  await bank.says([0, 605.15, "PIX TRANSF ANSELMO"]);
+  expect((await bank.suggests()).map(({ confianca }) => confianca! < 0.9)).toEqual([true]);
+});
+
+it("a rent that differs each month is asked about, though nobody has said whose it is, and a wage's usual advance", async () => {
+  const bank = makeBank();
+  const own = { pessoaId: "", pessoaNome: "", periodicidade: "MENSAL" };
+  const rent = owe("pag", "Ninguém", 5257.2, { ...own, descricao: "Aluguel" });
+  const wage = owe("pag", "Gaspar Milhomem", 4730, { descricao: "Salário", vencimento: startOf(ago(-15)) });
+  await bank.says([0, -5097.44, "PIX ENVIADO ZULMIRA"], [0, -1892, "PIX ENVIADO"]);
+  expect(await launched(bank, -5097.44)).toMatch(/5\.257,20 estão em aberto na .+Aluguel/);
+  expect(await launched(bank, -1892)).toMatch(/Gaspar Milhomem tem .+1\.892,00 pagam o que vence primeiro/);
+  expect([await launched(bank, -5097.44, "SIM"), await launched(bank, -1892, "SIM")]).toEqual(["done", "done"]);
+  expect([isPaid(rent), titles(ana).get(wage).valorAberto]).toEqual([true, 2838]);
 });

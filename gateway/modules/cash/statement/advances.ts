@@ -1,14 +1,18 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
 import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
 import { advanceOn, payWithAdvance } from "../../titles/shared/withdrawn.ts";
+import { around } from "../shared/balances.ts";
 import { amountOf, isBoleto, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, invoicesOf, owedIn } from "./invoices.ts";
+import { idOf, type Invoice, invoicesOf, owedIn } from "./invoices.ts";
+import { isSameSenderIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { ofSender } from "./people.ts";
 
@@ -22,6 +26,46 @@ const cameBefore = ({ context, line }: Asked, pessoaId: string | undefined, days
     ({ sourceId = "" }) => isUnusedFound(context, sourceId),
   ),
 ];
+
+/** Pays these debts by a line whose money may have been launched as new. */
+function payAgain(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[]): void {
+  payTogether(context, lines(context).update(line.id!, { ...line, situacao: "PENDENTE" }), invoices);
+}
+
+/** With another line of the same sender, which may have been taken for new money, just one debt. */
+export const withOther: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const { descricao = "" } = line;
+  const open = isIncome ? asked.around.flat().filter(({ owed }) => owed > paid) : [];
+  if (!open.length) return undefined;
+  const { caixaId = "", data = "" } = line;
+  const launched = launchedUntil(context, caixaId, data).flatMap((one) => lineLaunched(context, one) ?? []);
+  const waiting = lines(context).list({
+    match: { caixaId, situacao: "PENDENTE" },
+    conditions: around([data], LAUNCHED_DAYS, LAUNCHED_DAYS, "data"),
+  });
+  const others = Map.groupBy(
+    [...launched, ...waiting].filter(
+      (other) => other.id !== line.id && other.valor! > 0 && isSameSenderIn(other.descricao ?? "", descricao),
+    ),
+    amountOf,
+  );
+  return open.flatMap((one) => {
+    const [earlier] = others.get(one.owed - paid) ?? [];
+    if (!earlier) return [];
+    const before = `os ${asked.money(amountOf(earlier))} do extrato de ${onDay(earlier.data)}`;
+    return {
+      // Round amounts come to round ones by chance.
+      doubt: (namesNobody(descricao) ? 31 : 24) + (one.owed % 50_00 ? 0 : 18),
+      question: `${asked.money(one.owed)} faltam em ${one.label}, de ${one.name}. ${listed([asked.money(), before])} pagam tudo.`,
+      about: [idOf(one)],
+      agree() {
+        payTogether(context, line, [one]);
+        payAgain(context, earlier, [{ ...one, owed: one.owed - paid }]);
+      },
+    };
+  });
+};
 
 /** Whether with this line the advance comes to all that is open, or to a part of it. */
 function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
@@ -47,10 +91,8 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
     about: earlier.map(({ movimentoCaixaId }) => movimentoCaixaId),
     agree() {
       payTogether(context, line, invoices);
-      for (const one of earlier) {
-        const open = lines(context).update(one.id!, { ...one, situacao: "PENDENTE" });
-        payTogether(context, open, invoicesOf(context, { ...line, data: one.data }, first!.person));
-      }
+      for (const one of earlier)
+        payAgain(context, one, invoicesOf(context, { ...line, data: one.data }, first!.person));
     },
   };
 }

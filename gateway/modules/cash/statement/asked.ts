@@ -4,10 +4,10 @@ import type { ConciliarItemJson, ExtratoLancamentoJson } from "#schema/conciliac
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
-import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { amountOf, lines } from "../shared/statementLines.ts";
+import { amountOf } from "../shared/statementLines.ts";
 import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { payTogether, type Said } from "./paying.ts";
@@ -29,7 +29,6 @@ export class Asked {
   #payers?: Iterable<string>;
   #accounts?: Invoice[][];
   #around?: Invoice[][];
-  #inAll?: Cents;
 
   constructor(context: Context, line: ExtratoLancamentoJson, { pessoaId, planoContaId }: Partial<Said> = {}) {
     this.context = context;
@@ -71,17 +70,6 @@ export class Asked {
     return (this.#around ??= accountsAround(this.context, this.line));
   }
 
-  /** How much has come in all by the lines with these words that wait: a month's file has somebody's deposit, and the rest. */
-  get inAll(): Cents {
-    const { caixaId, descricao } = this.line;
-    const waiting = () => lines(this.context).list({ match: { caixaId, descricao, situacao: "PENDENTE" } });
-    return (this.#inAll ??= addCents(
-      waiting()
-        .filter(({ valor }) => valor! > 0)
-        .map(amountOf),
-    ));
-  }
-
   /** An amount in the account's currency, such as the line's. */
   money(cents: Cents = this.paid): string {
     return formataDinheiro(fromCents(cents), this.account.tipoMoeda);
@@ -112,6 +100,9 @@ export const MOST = 3;
 
 /** Whether the line is just a half, as is usual for deposits. Nobody sends half a cent, and many round to whole reais: 75.00 of 149.90. */
 export const isHalf = ({ paid }: Asked, owed: Cents): boolean => Math.abs(paid * 2 - owed) <= (paid % 1_00 ? 1 : 1_00);
+
+/** Whether it is the usual advance of a wage: two fifths of it. */
+export const isAdvance = ({ paid }: Asked, owed: Cents): boolean => Math.abs(paid * 5 - owed * 2) <= 5;
 
 export const onDay = (moment = ""): string => dayText(dayOf(moment));
 

@@ -14,6 +14,7 @@ import { around } from "../shared/balances.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
   type Asked,
+  isAdvance,
   isHalf,
   listed,
   onDay,
@@ -229,11 +230,14 @@ function wagesOfDay({ asked }: Told, near: readonly Invoice[]): SameMoney[] {
   const others = openBeside(context, line);
   const bills = near.filter((bill) => !bill.name && bill.owed > paid && (isOfWages(bill) || isOfAnything(bill)));
   return (others.length ? bills : []).flatMap((bill) => {
-    const own = mostOf(bill.owed, [line, ...others], amountOf);
-    if (!own.includes(line)) return [];
+    const [all, advance] = [bill.owed, isOfWages(bill) ? (bill.owed * 2) / 5 : 0].map((amount) =>
+      mostOf(amount, [line, ...others], amountOf),
+    );
+    const own = [all!, advance!].find((some) => some.includes(line));
+    if (!own) return [];
     const lines = countText(own.length - 1, "outra saída", "outras saídas");
     return {
-      question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam tudo.`,
+      question: `${asked.money(bill.owed)} estão em aberto na ${bill.label}: ${bill.title!.descricao}. Esta linha e ${lines} do mesmo dia pagam ${own === all ? "tudo" : "um adiantamento"}.`,
       about: [idOf(bill)],
       agree() {
         for (const one of own) payTogether(context, one, [{ ...bill, owed: amountOf(one) }]);
@@ -323,7 +327,10 @@ export const otherBills: Recogniser = (asked) => {
       .map((bills) => ({ doubt: doubtIn(told, bills), bills }))
       .filter(({ doubt }) => doubt <= MOST_DOUBT)
       .map(({ doubt, bills }) => ({ doubt, same: paysWhole(asked, bills) })),
-    ...(isBoleto(line.descricao) ? [] : near.filter(({ owed }) => isHalf(asked, owed))).map((bill) => ({
+    ...(isBoleto(line.descricao)
+      ? []
+      : near.filter((one) => isHalf(asked, one.owed) || (isOfWages(one) && isAdvance(asked, one.owed)))
+    ).map((bill) => ({
       doubt: strangeness(told, bill) + 15 + Math.abs(daysLate(asked, bill)) / 2,
       same: paysPart(asked, [bill]),
     })),

@@ -12,7 +12,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
-import { titles } from "../../titles/shared/titles.ts";
+import { isRecurring, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { around } from "../shared/balances.ts";
 import { EXPLAINED } from "../shared/counted.ts";
@@ -198,7 +198,7 @@ function* openTitlesOf(
           isRounded,
           day: dayNumber(vencimento),
           ...(isOperators(title) ? { person: "", operator: person } : { person }),
-          isPunctual: isCard(title.tipoPagamento),
+          isPunctual: isCard(title.tipoPagamento) || (title.tipo === "pag" && isRecurring(title.periodicidade)),
           proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }

@@ -37,7 +37,7 @@ import {
   paidInFull,
   withoutFine,
 } from "./invoices.ts";
-import { isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
+import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
 import { knownIn, knownPeople, usuallyFor } from "./people.ts";
@@ -59,8 +59,21 @@ const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 
 const MOST_RELATIVES = 5;
 
 /** Who else in the sender's family is known here. */
-function relativesOf({ context, sender }: Asked, named: readonly string[]): string[] {
-  return knownPeople(context, [sender]).filter((name) => isFamilyNamedIn(sender, name) && !named.includes(name));
+function relativesOf({ context, sender, around }: Asked, named: readonly string[]): string[] {
+  const known = [...knownPeople(context, [sender]), ...around.flatMap(([first]) => first!.name ?? [])];
+  return [...new Set(known)].filter((name) => isFamilyNamedIn(sender, name) && !named.includes(name));
+}
+
+/** Families of which some owe something about the line's day, where nobody knows whose money it is. */
+function familiesAround(asked: Asked): Account[] {
+  const due = [...enteredFor(asked), ...asked.around.flat()].filter((one) => isDueBy(asked, one));
+  const families = Map.groupBy(due, ({ name }) => familyOf(name));
+  return [...families]
+    .filter(([family, own]) => {
+      const people = new Set(own.map(({ name }) => name)).size;
+      return family && people > 1 && people <= MOST_RELATIVES;
+    })
+    .map(([, own]) => own);
 }
 
 /** Whether other lines that wait bring the customer's own money, one for each time that he owes this amount: then he has not sent this one. */
@@ -77,11 +90,13 @@ function paysHimself({ context, line: { id, caixaId, valor }, paid }: Asked): (a
 
 const whoseIs = ([first]: Account): string => first!.person || first!.name || idOf(first!);
 
-/** What was entered as their money, and waits in the account for its line. */
-const enteredFor = ({ context, line }: Asked, names: readonly string[]): Invoice[] =>
+/** What was entered as money of these people, or of anybody, and waits in the account for its line. */
+const enteredFor = ({ context, line }: Asked, names?: readonly string[]): Invoice[] =>
   withoutLines(
     context,
-    standingAround(context, line, { pessoaNome: [...names] }, NEAR.movement).filter(({ valor }) => valor! > 0),
+    standingAround(context, line, names ? { pessoaNome: [...names] } : {}, NEAR.movement).filter(
+      ({ valor }) => valor! > 0,
+    ),
   ).map((booked) => {
     const { descricao = "", pessoaId: person, pessoaNome: name, createdAt: due, valor } = booked;
     return { booked, label: descricao, person, name, due, owed: toCents(valor) };
@@ -104,6 +119,10 @@ interface Debtor {
   by: keyof typeof ways;
 }
 
+/** Whether it is due about the line's day. */
+const isDueBy = ({ line }: Asked, { due }: Invoice): boolean =>
+  Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
+
 /** Whom the line or the user names, for whom the same sender has paid before, his family, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
@@ -113,12 +132,11 @@ function debtorsFor(asked: Asked): Debtor[] {
   const relatives = relativesOf(asked, named);
   const family = accountsWith(context, line, { names: relatives });
   const isCommon = relatives.length > MOST_RELATIVES;
-  const isNow = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
   const theirs = [...family, asked.invoices].flat();
   // Parents pay for their children at once.
   const together = [
     ...(relatives.length ? enteredFor(asked, [...relatives, ...named]) : []),
-    ...(isCommon ? theirs.filter(isNow) : relatives.length ? theirs : []).toSorted(byDue),
+    ...(isCommon ? theirs.filter((one) => isDueBy(asked, one)) : relatives.length ? theirs : []).toSorted(byDue),
   ];
   const isPaying = paysHimself(asked);
   const isKnown = named.length > 0;
@@ -132,6 +150,7 @@ function debtorsFor(asked: Asked): Debtor[] {
     ...weigh(usual, USUAL, "own"),
     ...weigh([together], FAMILY, "family"),
     ...weigh(isCommon ? [] : family, FAMILY, "others"),
+    ...weigh(isKnown || relatives.length ? [] : familiesAround(asked), rest + 1, "family"),
     ...asked.around
       .filter((account) => !isPaying(account))
       .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),
@@ -248,9 +267,11 @@ const nearly: Way = (asked, account) => {
   return first && about(asked, first);
 };
 
-/** Whether the sender brings just this with his other lines. */
-const isInAll = ({ sender, inAll, paid }: Asked, owed: Cents): boolean =>
-  owed === inAll && inAll !== paid && !namesNobody(sender);
+/** That of one debt, the first one or any that is due now. */
+const anyNearly: Way = (asked, account) => {
+  const likely = account.find((one, place) => (!place || isDueBy(asked, one)) && isAbout(asked.paid, [one]));
+  return likely && about(asked, [likely]);
+};
 
 type Ways = readonly (readonly [doubt: number, way: Way])[];
 
@@ -270,10 +291,9 @@ const ways = {
     [25, (asked, account) => (asked.paid % 1_00 || asked.paid > owedIn(account) ? undefined : about(asked, account))],
   ],
   others: [
-    [-2, aPart(isInAll)],
     [0, exactly],
     [1, (asked, account) => paysSum(asked, account.map(withoutFine))],
-    [3, (asked, account) => nearly(asked, account.slice(0, 1))],
+    [3, anyNearly],
     [10, aHalf],
     [18, aPart(({ paid }, owed) => isPart(paid, owed))],
   ],
@@ -284,13 +304,21 @@ const ways = {
 /** With so much doubt, nobody is asked. */
 const MOST_DOUBT = 50;
 
+/** So doubtful is it that somebody pays several coming instalments of a stranger. */
+const AHEAD = 18;
+
+const isAhead = ({ line }: Asked, paying: Account): boolean =>
+  paying.length > 1 && paying.some(({ due }) => dayNumber(due) - dayNumber(line.data) > NEAR.title);
+
 /** The least doubtful way in which the line pays what he owes. */
 function explained(asked: Asked, { account, doubt, by }: Debtor): SameMoney[] {
   for (const [more, way] of ways[by]) {
     const same = doubt + more <= MOST_DOUBT ? way(asked, account) : undefined;
     if (!same) continue;
+    if (by !== "others") return [{ ...same, doubt: doubt + more }];
     const paying = account.filter((one) => same.about.includes(idOf(one)));
-    return [{ ...same, doubt: doubt + more + (by === "others" ? apart(asked, paying) : 0) }];
+    const all = doubt + more + apart(asked, paying) + (isAhead(asked, paying) ? AHEAD : 0);
+    return all <= MOST_DOUBT ? [{ ...same, doubt: all }] : [];
   }
   return [];
 }

@@ -5,6 +5,7 @@
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
+import { isRecurring, titles } from "../../titles/shared/titles.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
 import { idOf, type Invoice, owedIn } from "./invoices.ts";
@@ -28,13 +29,16 @@ export const isOfAnything = (bill: Invoice): boolean => !kindsOf(bill).length;
 export function toldBy(asked: Asked) {
   const { context, line, accounts, sender } = asked;
   const usual = usualPlaces(context, false).planoContaId;
-  const planoContaId = asked.planoContaId || usuallyFor(context, line)[0]?.planoContaId;
+  const [last] = usuallyFor(context, line);
+  const planoContaId = asked.planoContaId || last?.planoContaId;
   const account = planoContaId ? context.records(PlanoContaSchema).find(planoContaId) : undefined;
   const [own, chosen] = [billsIn(line.descricao), billsIn(account?.nome)];
   const both = own.filter((kind) => chosen.includes(kind));
   return {
     asked,
     kinds: [both, chosen, own].find(({ length }) => length) ?? [],
+    /** What these words have paid before, such as the rent. */
+    before: titles(context).find((last?.source === "TITULO" && last.sourceId) || ""),
     /** Whatever has no account of its own stands in the usual one, which tells nothing. */
     account: account?.id === usual ? undefined : account,
     usual,
@@ -50,8 +54,11 @@ export type Told = ReturnType<typeof toldBy>;
 export const STRANGE = 40;
 
 /** How little the line tells of the bill, in percent by which their amounts may differ less. */
-export function strangeness({ asked, kinds, account, usual, people, own, paysBills }: Told, bill: Invoice): number {
-  if (own.has(idOf(bill))) return 0;
+export function strangeness(told: Told, bill: Invoice): number {
+  const { asked, kinds, account, usual, people, own, paysBills, before } = told;
+  const isSameAgain =
+    before?.descricao === bill.title!.descricao && (before?.pessoaNome || "") === (bill.title!.pessoaNome || "");
+  if (own.has(idOf(bill)) || isSameAgain) return 0;
   const isSame = kindsOf(bill).some((kind) => kinds.includes(kind));
   if (isNoBill(asked.line.descricao) || (people.length && (bill.name || !isSame))) return STRANGE;
   if (isSame) return 0;
@@ -60,7 +67,9 @@ export function strangeness({ asked, kinds, account, usual, people, own, paysBil
   if (account && account.id === planoContaId) return bill.name ? 20 : 15;
   if (account && (account.tipo !== "D" || planoContaId !== usual)) return STRANGE;
   if (isOfAnything(bill) && !(bill.name && kinds.length)) return kinds.length ? 30 : 20;
-  return paysBills && !kinds.length ? 30 : STRANGE;
+  // Such as the rent, of which nobody has said whose it is.
+  const isEachMonths = !bill.name && isRecurring(bill.title!.periodicidade);
+  return (paysBills || isEachMonths) && !kinds.length ? 30 : STRANGE;
 }
 
 export const daysLate = ({ line }: Asked, { due }: Invoice): number => dayNumber(line.data) - dayNumber(due);
@@ -69,7 +78,10 @@ export const daysLate = ({ line }: Asked, { due }: Invoice): number => dayNumber
 const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.name) && isOfAnything(bill));
 
 /** So much less, in percent, is a discount, and no part of a bill. */
-const MOST_LESS = 10;
+const MOST_LESS = 5;
+
+/** So much more, in percent, costs a bill that isn't late, such as with the fee for its boleto. */
+const MOST_MORE = 1;
 
 /** So much of somebody's wage is kept at most, for his insurance, taxes and bus fares. */
 const MOST_KEPT = 20;
@@ -77,11 +89,14 @@ const MOST_KEPT = 20;
 /** With more doubt than this, a bill is not asked about. */
 export const MOST_DOUBT = 55;
 
+/** Bills are paid so many days before they are due at most, such as for a discount. */
+const EARLY = 7;
+
 /** How doubtful it is that these bills are paid with so much more, or less, in percent. */
 function doubtOfDifference(bills: readonly Invoice[], more: number, days: number, mostLess: number): number {
   if (more === 0) return 0;
   const isAnyFixed = bills.some(isFixed);
-  if (isAnyFixed && more < -mostLess) return 115;
+  if (isAnyFixed && (more < -mostLess || (more > MOST_MORE && days <= 0 && !bills.some(isOfWages)))) return 115;
   if (!isAnyFixed || bills.every(isOfWages)) return 15 + Math.abs(more);
   // Who pays late pays interest, and who pays early may have a discount.
   return 15 + Math.abs(more) * (more > 0 === days > 0 ? 2 : 4);
@@ -100,5 +115,7 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const days = daysLate(told.asked, bills[0]!);
   const difference = doubtOfDifference(bills, more, days, isOnesWage ? MOST_KEPT : MOST_LESS);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
-  return strange + difference + Math.min(AGAIN_DAYS, Math.abs(days)) / 2;
+  // Whoever isn't named is hardly paid long before the day.
+  const perDay = strange && days < -EARLY ? 3 : 0.5;
+  return strange + difference + Math.min(AGAIN_DAYS, Math.abs(days)) * perDay;
 }

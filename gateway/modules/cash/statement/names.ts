@@ -28,11 +28,14 @@ const isTold = (told: string, word: string) => word === told || (told.length >= 
 
 const CUT = /([a-z]{3,}) (?:d[aeo]s? )?([a-z]{1,3})$/;
 
-/** The words of a bank's text; of a name that was cut off, also its last whole word with how the next one begins. */
-function toldIn(text: string): string[] {
+/** The last whole word of a name that was cut off, with how the next one begins. */
+function cutOff(text: string): string | undefined {
   const [, word, start] = CUT.exec(fold(withoutDay(text))) ?? [];
-  return [...wordsOf(text), ...(word ? [`${word} ${start}`] : [])];
+  return word && `${word} ${start}`;
 }
+
+/** The words of a bank's text, with that. */
+const toldIn = (text: string): string[] => [...wordsOf(text), ...[cutOff(text) ?? []].flat()];
 
 const isCut = (told: string, name: readonly string[]): boolean =>
   told.includes(" ") && name.some((word, place) => `${word} ${name[place + 1] ?? ""}`.startsWith(told));
@@ -57,7 +60,7 @@ export function sendersAmong(people: Iterable<string>): (text: string) => (perso
   };
 }
 
-const FORMS = ["ltda", "eireli", "epp", "mei"];
+const FORMS = ["ltda", "eireli", "epp", "mei", "me", "sa"];
 
 /** How the words of a text begin. */
 export const startsOf = (text: string): string[] => toldIn(text).map((word) => word.slice(0, SHORTENED));
@@ -66,6 +69,22 @@ export const startsOf = (text: string): string[] => toldIn(text).map((word) => w
 function isRelativeIn(words: readonly string[], name: readonly string[]): boolean {
   const first = words.findIndex((told) => name.some((word) => isTold(told, word)));
   return first > 0 && !isTold(words[first]!, name[0]!) && !isBanksWord(words[first - 1]!);
+}
+
+/** How the name ends that a text tells, perhaps cut off. */
+function lastIn(text: string): string {
+  const words = fold(withoutDay(text)).split(/[^a-z]+/);
+  return words.findLast((word) => word && !FORMS.includes(word) && !isBanksWord(word)) ?? "";
+}
+
+/** Whether the text has other last names than this one: "Regina Cristina Moura" is not Regina Cristina Costa. */
+function isNamesakeIn(text: string, name: readonly string[]): boolean {
+  const last = lastIn(text);
+  return (
+    name.length > 1 &&
+    !name.some((word) => word.startsWith(last)) &&
+    !wordsOf(text).some((told) => isTold(told, name.at(-1)!))
+  );
 }
 
 /** For each text the people of whose names it tells two words, or the only one, and how many. */
@@ -98,7 +117,9 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
     return [...likely].flatMap((person) => {
       const own = names.get(person)!;
       const told = toldOf(words, own);
-      return told >= Math.min(2, own.length) && !isRelativeIn(words, own) ? [{ person, told }] : [];
+      return told >= Math.min(2, own.length) && !isRelativeIn(words, own) && !isNamesakeIn(text, own)
+        ? [{ person, told }]
+        : [];
     });
   });
 }
@@ -131,6 +152,12 @@ const isBanksWord = (word: string): boolean => BANKS_WORDS.test(word) || isBolet
 /** Whether the text tells only how money has come, and not from whom. */
 export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => isBanksWord(word));
 
+/** Whether two texts may tell the same sender, however they cut him off: neither names anybody, or both begin alike. */
+export function isSameSenderIn(...texts: [string, string]): boolean {
+  const [one, other] = texts.map((text) => wordsOf(text).find((word) => !isBanksWord(word)));
+  return one === other;
+}
+
 /** Whether two texts tell the same name, be it known here or not. */
 export function isSameNameIn(one: string, other: string): boolean {
   const [words, others] = [one, other].map((text) => wordsOf(text).filter((word) => !isBanksWord(word)));
@@ -140,14 +167,19 @@ export function isSameNameIn(one: string, other: string): boolean {
 /** What follows a family name. */
 const AFTER_FAMILY = ["filho", "junior", "neto", "sobrinho"];
 
-/** Whether the text names somebody of the person's family. Companies have none. */
-export function isFamilyNamedIn(text = "", person = ""): boolean {
+/** Somebody's family name. Companies have none. */
+export function familyOf(person = ""): string | undefined {
   const words = wordsOf(person).filter((word) => !AFTER_FAMILY.includes(word));
-  return (
-    words.length > 1 &&
-    !words.some((word) => FORMS.includes(word)) &&
-    wordsOf(text).some((told) => isTold(told, words.at(-1)!))
-  );
+  return words.length > 1 && !words.some((word) => FORMS.includes(word)) ? words.at(-1) : undefined;
+}
+
+/** Whether the text names somebody of the person's family, perhaps cut off. */
+export function isFamilyNamedIn(text = "", person = ""): boolean {
+  const family = familyOf(person);
+  if (!family) return false;
+  const [word = "", start = ""] = cutOff(text)?.split(" ") ?? [];
+  const isCutHere = start.length > 1 && !isBanksWord(word) && family.startsWith(start);
+  return isCutHere || wordsOf(text).some((told) => isTold(told, family));
 }
 
 /** Whether the text has the first word of a name, and then goes on with another one. */
@@ -155,7 +187,7 @@ export function isOtherIn(text: string, person: string): boolean {
   const name = wordsOf(person);
   const words = toldIn(text);
   const next = words[words.indexOf(name[0]!) + 1] ?? "";
-  return name.length > 1 && toldOf(words, name) < 2 && /^[a-z]+$/.test(next);
+  return (name.length > 1 && toldOf(words, name) < 2 && /^[a-z]+$/.test(next)) || isNamesakeIn(text, name);
 }
 
 /** Banks cut names off, so the first word has to do; where that is shortened too, as in "COND EDIF", the next ones have to follow. */

@@ -1,7 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { besideAdvance, besideCash, withAdvance } from "./advances.ts";
+import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
@@ -50,6 +50,7 @@ const incoming: Weighed = [
   [5, ofPix],
   [5, typedAsCard],
   [26, ofNamedCards],
+  [24, withOther],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
   [HARDLY + 5, ofBroughtDebts],

@@ -35,7 +35,7 @@ export interface Counterpart {
   person: string;
   /** Who passes on what others have paid, such as a card company: banks name it otherwise than the company does. */
   operator?: string;
-  /** Card companies keep to their days; marketplaces pay when the goods have arrived. */
+  /** Card companies keep to their days, and so do bills that come each month; marketplaces pay when the goods have arrived. */
   isPunctual?: boolean;
   /** Whether its company has rounded the fee otherwise: a cent more or less has come. */
   isRounded?: boolean;
@@ -117,6 +117,9 @@ function likelihoodOf(line: OpenLine, counterpart: Counterpart): number {
   );
 }
 
+/** So sure is at most what must be looked at. */
+const MOST_GUESSED = 0.85;
+
 interface Candidate {
   proposal: SugestaoJson;
   likelihood: number;
@@ -196,12 +199,21 @@ export function propose(
     const hasFamilys = first.some(({ counterpart }) => isFamilys(counterpart));
     const isStrangers = (one: Counterpart) =>
       hasFamilys && one.kind === "title" && !isFamilys(one) && !isNamedIn(line.text, one.person);
+    /** Nobody can tell which of several people of one first name has paid what all of them owe. */
+    const isGuessed = ({ kind, person }: Counterpart) =>
+      kind === "title" &&
+      first.some(
+        ({ counterpart: other }) =>
+          other.kind === kind && other.person !== person && isNamedIn(line.text, other.person),
+      );
     return first.map(({ proposal, likelihood, counterpart }) => ({
       likelihood: likelihood - (isOthers(counterpart) ? 0.2 : 0) - (isStrangers(counterpart) ? 0.1 : 0),
-      proposal:
-        proposal.contaId && others > 0
-          ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` }
-          : proposal,
+      proposal: {
+        ...proposal,
+        ...(isGuessed(counterpart) && { confianca: Math.min(proposal.confianca!, MOST_GUESSED) }),
+        ...(proposal.contaId &&
+          others > 0 && { descricao: `${proposal.descricao}, e há mais ${others} com este valor` }),
+      },
     }));
   });
   return choose(pairs.sort((a, b) => b.likelihood - a.likelihood).map(({ proposal }) => [proposal]));
