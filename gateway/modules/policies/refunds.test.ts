@@ -525,6 +525,23 @@ it("a refund by card is taken from a later payout once its sale was due, though 
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("a refund by a delivery app lowers what it owes, since its payout of the week has not come", async () => {
+  const { id: caixaId = "" } = ana.records(CaixaSchema).create({ nome: "Banco do aplicativo" });
+  const app = { nome: "Aplicativo", tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: true, taxaAdm: 12 };
+  ana.records(PaymentMethodSchema).create(app, "app");
+  const sellByApp = async () => {
+    const id = await sell(2, 50, { payments: [{ formaPagamentoId: "app", valorPago: 100 }] });
+    return { id, titleId: titles(ana).first({ match: { numDocumento: `${order(id).numero}/1` } })!.id! };
+  };
+  bookPayment(ana, (await sellByApp()).titleId, { caixaId });
+  const { id, titleId } = await sellByApp();
+  await back(id, 1, "asPaid");
+  expect(titles(ana).get(titleId).valor).toBe(44);
+  expect(ana.records(MovimentoCaixaSchema).sum("valor", { match: { caixa: caixaId } })).toBe(88);
+  bookPayment(ana, titleId, { caixaId });
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it.each([
   ["a part", 11],
   ["all", 2],

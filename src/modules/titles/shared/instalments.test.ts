@@ -35,6 +35,7 @@ it("splits a payment into instalments by the method's plan, typed dates or month
   const dueOf = (tipoPagamento: string) =>
     days(instalmentsOf(9000, 1, "2026-01-01", { tipoPagamento, adquirenteDiasRecebimentoTotal: 1 }));
   expect(dueOf("CARTAO DEBITO"), "when the acquirer pays").toEqual([["2026-01-02", 90]]);
+  expect(dueOf("CARTEIRA DIGITAL"), "when the delivery app pays").toEqual([["2026-01-02", 90]]);
   expect(dueOf("CREDIARIO"), "which was once a card").toEqual([["2026-01-01", 90]]);
 });
 

@@ -2,7 +2,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { addDays, dueDates, type Day } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, split, toCents, type Cents } from "../../../core/money/money.ts";
-import { isCard } from "./paymentTypes.ts";
+import { isCard, isPassedOn } from "./paymentTypes.ts";
 
 /** The day of a moment, as people here read it. */
 const dayOf = (moment: string): Day => moment.slice(0, 10);
@@ -37,7 +37,7 @@ export function instalmentsOf(
   typed: readonly string[] = [],
 ): PagamentoParcelaJson[] {
   // A method that was once for cards keeps the days of its acquirer, which nobody sees there any more.
-  const acquirerDays = isCard(method.tipoPagamento) ? method.adquirenteDiasRecebimentoTotal : 0;
+  const acquirerDays = isPassedOn(method.tipoPagamento) ? method.adquirenteDiasRecebimentoTotal : 0;
   const parts = split(amount, Math.max(1, typed.length || count), "first");
   const monthly = dueDates(today, parts.length, 30);
   return parts.map((part, index) => {
