@@ -1,0 +1,52 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { tellWeek } from "../../core/dayNotices.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+beforeAll(async () => void (shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }])));
+afterAll(() => shop.close());
+
+it("goods that a colleague has written off stand in the word of the week, and again only when they have doubled", async () => {
+  const ana = shop.as("loja.admin");
+  const orgs = { loja: { orgId: "loja", groupId: "", status: "USER_STATUS_ACTIVE" as const } };
+  shop.system.users.create(
+    { name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "loja", orgs },
+    "bruno",
+  );
+  for (const id of ["cafe", "mel"]) ana.records(ProdutoSchema).create({ nome: id, custoMedio: 36 }, id);
+  let document = 0;
+  const moves = (produtoId: string, quantidade: number, origem: "AJUSTE" | "MANUAL" = "AJUSTE") =>
+    moveStock(shop.as("bruno"), { origem, origemId: String(document++) }, [{ lineId: "1", produtoId, quantidade }]);
+  const told: (string | undefined)[] = [];
+  const start = Date.now();
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const week = async (number: number) => {
+    vi.setSystemTime(start + number * 7 * 86_400_000 + 86_400_000);
+    await tellWeek(ana);
+    told.push(/^Baixas.*/m.exec(inboxOf(ana, "loja.admin").at(-1)?.body ?? "")?.[0]);
+  };
+  moves("cafe", 50);
+  moves("mel", 50);
+  await week(0);
+  // One shelf too low, another too high; and what he has bought hides nothing.
+  moves("mel", -9);
+  moves("mel", 9);
+  moves("cafe", 20, "MANUAL");
+  moves("cafe", -3);
+  await week(1);
+  moves("cafe", -1);
+  await week(2);
+  moves("cafe", -4, "MANUAL");
+  await week(3);
+  vi.useRealTimers();
+  expect(told).toEqual([
+    undefined,
+    expect.stringMatching(/: Bruno R\$\s108,00$/),
+    expect.stringMatching(/: Bruno R\$\s108,00$/),
+    expect.stringMatching(/: Bruno R\$\s288,00$/),
+  ]);
+});

@@ -1,0 +1,52 @@
+/**
+ * What leaves without a buyer is missed by no count: whoever writes goods off could take them home. So the word of the week names
+ * who has written off how much in a month, unless that goes on as it was told.
+ */
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { goesOn, joinWeek } from "../../../core/dayNotices.ts";
+import { mayHear } from "../../../core/notifications.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+
+export interface Loss {
+  userId?: string;
+  /** In reais, by what it had cost. */
+  cost: number;
+}
+
+const permission = "vendas.pedido.estorno";
+const DAYS = 28;
+/** Each shop breaks something in a month. */
+const WORTH_A_LINE = 100_00;
+const TOLD = "gateway.Losses";
+type Told = Record<string, { day: string; cents: Cents }>;
+
+/** `lossesIn` answers what was written off between two moments. `what`: "Perdas, quebras e contagens a menos em 28 dias". */
+export function tellLosses(what: string, lossesIn: (context: Context, from: string, until: string) => Loss[]): void {
+  joinWeek({
+    permission,
+    textOf: (context, _from, until) => {
+      const { store, orgId } = context;
+      const told = structuredClone(store.get(TOLD, orgId, what)?.data.told ?? {}) as unknown as Told;
+      const losses = lossesIn(context, startOf(addDays(dayOf(until), -DAYS)), until);
+      const news = [...Map.groupBy(losses, ({ userId = "" }) => userId)].flatMap(([id, own]) => {
+        const user = context.users.find(id);
+        const cents = toCents(sum(own.map(({ cost }) => cost)));
+        const last = told[id];
+        if (!user || cents < WORTH_A_LINE || mayHear(context, permission, user)) return [];
+        if (last && goesOn(last.day, last.cents, cents)) return [];
+        told[id] = { day: today(), cents };
+        return { name: user.name, cents };
+      });
+      if (!news.length) return "";
+      store.put(TOLD, orgId, { id: what, data: { told: told as unknown as JsonObject } });
+      const names = news
+        .toSorted((one, other) => other.cents - one.cents)
+        .map(({ name, cents }) => `${name} ${formataDinheiro(fromCents(cents))}`);
+      return `${what}: ${names.join(", ")}`;
+    },
+  });
+}
