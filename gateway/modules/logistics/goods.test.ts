@@ -5,6 +5,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
+import { inboxOf } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -197,6 +198,17 @@ it("goods that nobody took in stay on their truck until the trip ends", async ()
   expect(await load(second, id, 4)).toContain("já está em outro carregamento");
   await end(first);
   expect([await load(second, id, 4), free()]).toEqual(["done", 16]);
+});
+
+it("who says only after the trip that paid goods came back is told of as at its end", async () => {
+  const id = await sellPaid(4);
+  const road = await send(id, 4);
+  await deliver(road, id);
+  await end(road);
+  const told = () => inboxOf(ana, "loja.admin").filter(({ title }) => title?.includes(`${order(id).numero} voltou`));
+  expect(told()).toEqual([]);
+  await fail(road, id);
+  expect(told()).toHaveLength(1);
 });
 
 it("who confirms the receipt has the goods: the trip's end brings nothing back", async () => {

@@ -494,7 +494,7 @@ const billed = defineEvent({
 });
 
 /** The bill of goods that came back goes on until somebody delivers them after all, or cancels the order. */
-function tellBilled(context: Context, { number }: ShipmentJson, order: PedidoJson | undefined): void {
+export function tellBilled(context: Context, { number }: ShipmentJson, order: PedidoJson | undefined): void {
   if (order?.situacao !== "FECHADO") return;
   notify(context, {
     event: billed,
