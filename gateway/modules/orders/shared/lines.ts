@@ -190,8 +190,10 @@ const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] 
 const countParts = (parts: readonly ItemComposicaoJson[] = []): number =>
   parts.reduce((count, { composicao }) => count + 1 + countParts(composicao), 0);
 
+const MOST_PARTS = 300;
+
 /** Refuses more parts than anybody sells at once: each is priced and moves stock, and meanwhile all others wait. */
-export function demandFewParts(lines: readonly (PedidoProdutoJson | PedidoServicoJson)[], most = 300): void {
+export function demandFewParts(lines: readonly (PedidoProdutoJson | PedidoServicoJson)[], most = MOST_PARTS): void {
   if (lines.reduce((count, { composicao }) => count + countParts(composicao), 0) > most)
     throw invalid(`São no máximo ${most} componentes de uma vez, com os que estão dentro de outros.`, "composicao");
 }
@@ -203,9 +205,10 @@ export function worthOfParts(context: Context, order: PedidoJson, parts: readonl
     const product = context.records(ProdutoSchema).find(id);
     const service = product ? undefined : context.records(ServicoSchema).find(id);
     const own = product ? listPrice(context, order, product) : 0;
+    if (!composicao.length) return sum + own * Number(quantidade ?? 0);
     const inner = product && isKit(product) ? partsOf(product) : service && partsOfService(service);
     const usual = inner ? worthOfParts(context, order, inner) : own;
-    const more = composicao.length ? Math.max(0, worthOfParts(context, order, composicao) - usual) : 0;
+    const more = Math.max(0, worthOfParts(context, order, composicao) - usual);
     return sum + (own + more) * Number(quantidade ?? 0);
   }, 0);
 }
@@ -226,7 +229,7 @@ function surplusOfParts(
   usual: readonly ItemComposicaoJson[],
   parts: readonly ItemComposicaoJson[] = [],
 ): number {
-  const isUsual = !parts.length || partsKey(parts) === partsKey(usual.map((part) => withInner(context, part)));
+  const isUsual = !parts.length || partsKey(parts) === partsKey(withAllInner(context, usual));
   return isUsual ? 0 : Math.max(0, round(worthOfParts(context, order, parts) - worthOfParts(context, order, usual)));
 }
 
@@ -240,20 +243,25 @@ const partsBeyond = (
 /** Levels of nested compositions: combos contain dishes, and those ingredients. */
 const DEPTH = 3;
 
-/** Adds the composition of a part that is itself composed. */
-function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemComposicaoJson {
+/** Adds the composition of a part that is itself composed, as long as there is room for so many. */
+function withInner(context: Context, part: ItemComposicaoJson, room: { left: number }, depth = 1): ItemComposicaoJson {
   const id = part.produtoId || part.itemId;
-  if (!id || part.composicao?.length || depth >= DEPTH) return part;
+  if (--room.left < 0 || !id || part.composicao?.length || depth >= DEPTH) return part;
   const service = part.tipo === "SERVICO" ? context.records(ServicoSchema).find(id) : undefined;
   if (service)
     return service.composto
-      ? { ...part, composicao: partsOfService(service).map((inner) => withInner(context, inner, depth + 1)) }
+      ? { ...part, composicao: partsOfService(service).map((inner) => withInner(context, inner, room, depth + 1)) }
       : part;
   const product = context.records(ProdutoSchema).find(id);
   return product && isKit(product)
-    ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) }
+    ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, room, depth + 1)) }
     : part;
 }
+
+const withAllInner = (context: Context, parts: readonly ItemComposicaoJson[]): ItemComposicaoJson[] => {
+  const room = { left: 2 * MOST_PARTS };
+  return parts.map((part) => withInner(context, part, room));
+};
 
 /** The goods within parts, and how much of each a single kit or service has. */
 export const goodsIn = (parts: readonly ItemComposicaoJson[] = [], times = 1): [id: string, quantity: number][] =>
@@ -267,7 +275,7 @@ export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson
   const service = line.isService ? context.records(ServicoSchema).find(line.produtoId ?? "") : undefined;
   const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
   const parts = service ? partsOfService(service) : product && isKit(product) ? partsOf(product) : [];
-  return parts.map((part) => withInner(context, part));
+  return withAllInner(context, parts);
 }
 
 /** What one costs now. What is put together at the sale costs what its parts do, unless somebody has typed its cost. */
@@ -511,13 +519,13 @@ function registerLine(
   // A lent item that is now sold needs a price. An item given away in a quote stays free in the order.
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
   const price = isFree ? 0 : typed || (isGift ? 0 : original);
-  const composicao = (
-    base.composicao?.length
-      ? ownParts(product, base.composicao)
-      : isKit(product) && !isSame
-        ? partsOf(product)
-        : base.composicao
-  )?.map((part) => withInner(context, part));
+  const parts = base.composicao?.length
+    ? ownParts(product, base.composicao)
+    : isKit(product) && !isSame
+      ? partsOf(product)
+      : base.composicao;
+  const composicao = parts && withAllInner(context, parts);
+  if (!isSame) demandFewParts([{ composicao }]);
   const cost = costWithParts(context, product, composicao?.length ? composicao : usualParts(context, line));
   const days = daysOf(line, stored, isLent(line) ? undefined : (parentOf(context, product) ?? product));
   return {
@@ -641,6 +649,7 @@ export function serviceLine(
   const share = isSame
     ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1)
     : agreed && toCents(agreed.commission);
+  const parts = line.composicao?.length || isSame || !service?.composto ? line.composicao : partsOfService(service);
   return {
     ...line,
     pedidoId: order.id,
@@ -653,10 +662,12 @@ export function serviceLine(
     repasseValor: fromCents(Math.round((share ?? 0) * Number(quantidade))),
     composto: service ? service.composto : line.composto,
     valorPartes,
-    composicao: (line.composicao?.length || isSame || !service?.composto
-      ? line.composicao
-      : partsOfService(service)
-    )?.map((part) => withInner(context, settledPart(context, part))),
+    composicao:
+      parts &&
+      withAllInner(
+        context,
+        parts.map((part) => settledPart(context, part)),
+      ),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: price !== original,

@@ -38,15 +38,24 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   return product;
 }
 
-/** Cost of a unit: the average, or without any entry that of the register, else that of its parts. */
-export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
+/**
+ * Cost of a unit: the average, or without any entry that of the register, else that of its parts. `costs` are those of products that were
+ * worked out already: many recipes may contain the same dough. One that contains itself costs nothing inside.
+ */
+export function costOf(context: Context, product: ProdutoJson, costs = new Map<string, number>()): number {
+  const { id = "" } = product;
   const known = product.custoMedio || custoNaReceita(product);
-  if (known || !product.composto || path.includes(product.id!)) return known;
+  if (known || !product.composto) return known;
+  const done = costs.get(id);
+  if (done !== undefined) return done;
+  costs.set(id, 0);
   const total = (product.composicao ?? []).reduce((sum, part) => {
     const input = context.records(ProdutoSchema).find(part.itemId ?? "");
-    return sum + (input ? costOf(context, input, [...path, product.id!]) * withLoss(part) : 0);
+    return sum + (input ? costOf(context, input, costs) * withLoss(part) : 0);
   }, 0);
-  return round(total / rendimentoDe(product), 6);
+  const cost = round(total / rendimentoDe(product), 6);
+  costs.set(id, cost);
+  return cost;
 }
 
 /** Finds a location by name; the standard one is created when first needed. */
@@ -65,13 +74,18 @@ interface Place {
   /** The products around this one, to detect a recipe that contains itself. */
   path: readonly ProdutoJson[];
   factor: number;
+  /** What was worked out so far, in all levels. */
+  done: { parts: number; costs: Map<string, number> };
 }
+
+/** Parts of a recipe, with those inside them: each further level may have ten times as many. */
+const MOST_PARTS = 2000;
 
 function collect(
   context: Context,
   product: ProdutoJson,
   explode: boolean,
-  { path, factor }: Place,
+  { path, factor, done }: Place,
   stockId: string | undefined,
 ): EstimatedInputJson[] {
   return (product.composicao ?? []).flatMap((part): EstimatedInputJson[] => {
@@ -82,13 +96,18 @@ function collect(
         `${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`,
         "productId",
       );
+    if (++done.parts > MOST_PARTS)
+      throw invalid(
+        `A ficha técnica tem mais de ${MOST_PARTS} componentes, com os que estão dentro de outros. Simplifique-a.`,
+        "productId",
+      );
     const here = [...path, product];
     if (here.some(({ id }) => id === input.id))
       throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
     const quantityPerUnit = (factor * withLoss(part)) / rendimentoDe(product);
     // Always go down to the last level, to detect circles there too.
     const inner = input.composto
-      ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId)
+      ? collect(context, input, explode, { path: here, factor: quantityPerUnit, done }, stockId)
       : [];
     // A kit is never in stock itself, so use its parts.
     if (inner.length && (explode || !input.composicaoFixa)) return inner;
@@ -102,7 +121,7 @@ function collect(
         quantityPerUnit: round(quantityPerUnit, 10),
         availableStock: usableStock(context, input, stockId),
         minStock: stockLimits(context)(input).minimum,
-        unitCost: costOf(context, input),
+        unitCost: costOf(context, input, done.costs),
         level: path.length,
         ...(path.length && { parentProductId: product.id, parentProductName: product.nome }),
       },
@@ -117,7 +136,13 @@ export function estimate(
   { explode = false, stockName = "" } = {},
 ): Required<Pick<EstimateResponseJson, "inputs" | "maxQuantity">> {
   const stockId = stockName ? locationNamed(context, stockName).id : undefined;
-  const inputs = collect(context, product, explode, { path: [], factor: 1 }, stockId);
+  const inputs = collect(
+    context,
+    product,
+    explode,
+    { path: [], factor: 1, done: { parts: 0, costs: new Map() } },
+    stockId,
+  );
   const needed = Map.groupBy(inputs, ({ productId }) => productId);
   const enoughFor = [...needed.values()].flatMap((rows) => {
     const perUnit = rows.reduce((total, { quantityPerUnit = 0 }) => total + quantityPerUnit, 0);
