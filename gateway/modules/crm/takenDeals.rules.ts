@@ -36,14 +36,18 @@ function fateOf(deal: MessageJson, change: string, former: string): [one: string
   return undefined;
 }
 
-/** An automation acts for whoever has touched the deal last, and so has set it off. */
-function moverOf(context: Context, id = ""): Context | undefined {
+/** Within this time an automation acts for whoever has moved the deal, and so has set it off. */
+const SET_OFF = 10 * 60_000;
+const AUTOMATION = { id: "", name: "uma automação do funil" };
+
+function moverOf(context: Context, id = ""): Context {
   if (context.caller.user) return context;
   const last = messages(context)
     .versions(id)
     .find(({ userId }) => userId);
-  const user = last && context.users.find(last.userId);
-  return user && new Context(context.store, { orgId: context.orgId, user });
+  const isNow = last && Date.now() - Date.parse(last.at) < SET_OFF;
+  const user = (isNow && context.users.find(last.userId)) || AUTOMATION;
+  return new Context(context.store, { orgId: context.orgId, user });
 }
 
 followDeals((caller: Context, deal, change, before = deal) => {
@@ -69,7 +73,7 @@ followDeals((caller: Context, deal, change, before = deal) => {
       entry,
       formers.filter((id) => id !== user.id),
     );
-  else if (responsibleOf(deal) !== former && !context.can(COMMISSION_RIGHT)) {
+  else if (user.id && responsibleOf(deal) !== former && !context.can(COMMISSION_RIGHT)) {
     countOfDay(context, claimed, { ...entry, isUsual: true });
   }
 });
