@@ -347,7 +347,7 @@ rule(method.aceitar, async (request, context) => {
       context.store.put(CONFIRMATION, "", { id: accepted.id!, data: { orgId: context.orgId } });
     watch(context, accepted);
     // What the supplier has signed stands for itself.
-    if (isUnknown && accepted.entradaSemXml) tellTyped(context, accepted);
+    if ((isUnknown || !accepted.chave) && accepted.entradaSemXml) tellTyped(context, accepted);
     return accepted;
   });
   if (request.emitirEventoConfirmacao && !isSilent) await confirmLater(context, nfe.id!);

@@ -20,8 +20,10 @@ import {
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { demandRoom } from "../../core/limits.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { lastMoment } from "../../core/zone.ts";
@@ -209,11 +211,29 @@ const partsOfDay = (context: Context, { id, vendorId }: PurchaseOrderJson, least
     purchaseOrders(context)
       .list({
         match: { vendorId, status: [...AWAITED, "PURCHASE_ORDER_STATUS_RECEIVED"] },
-        conditions: [{ fieldName: "issueDate", operator: "GTE", value: startOf(today()) }],
+        conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }],
       })
       .flatMap((other) => (other.id === id ? [] : toCents(other.totalAmount)))
       .filter((amount) => amount < least),
   );
+
+const unapproved = defineEvent({
+  key: "compras.pedido.sem_aprovacao",
+  name: "Pedidos de compra sem aprovação",
+  description:
+    "Quanto cada comprador pediu em pedidos menores do que os que precisam de aprovação: só no resumo da semana",
+  group: "estoque",
+  permission: APPROVAL,
+});
+const tellUnapproved = (context: Context, order: PurchaseOrderJson): void =>
+  tellOfDay(context, unapproved, "em pedidos de compra menores do que os que pedem aprovação", {
+    what: orderLabel(order),
+    amount: toCents(order.totalAmount),
+    actionUrl: `/pedidos-compra?id=${order.id}`,
+    words: order.vendorName,
+    isUsual: true,
+    callsNobody: true,
+  });
 
 /** Requires approval, for the order and for later deliveries beyond it. */
 export function demandConsent(context: Context, order: PurchaseOrderJson): void {
@@ -222,7 +242,8 @@ export function demandConsent(context: Context, order: PurchaseOrderJson): void 
   if (!emissaoPedidoExigeAprovacao) return;
   const least = toCents(emissaoPedidoValorMinimoAprovacao);
   const parts = toCents(order.totalAmount) < least ? partsOfDay(context, order, least) : 0;
-  if (toCents(order.totalAmount) + parts < least) return;
+  // One order a day is what honest buyers do as well.
+  if (toCents(order.totalAmount) + parts < least) return tellUnapproved(context, order);
   const above = emissaoPedidoValorMinimoAprovacao
     ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.`
     : " A emissão precisa de aprovação.";

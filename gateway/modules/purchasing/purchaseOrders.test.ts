@@ -611,6 +611,16 @@ it("a supplier's one line for all sizes brings nothing twice that a count has fo
   expect(await outcome(ask("POST", "/nfe-entrada/aceitar", body))).toContain("já foram contadas no ajuste");
   await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
   expect(bySize(small, large)).toEqual([50, 70]);
+  // What somebody has taken out again lies there no more: it comes with its note.
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
+  const gone = [small, large].map((variationProductId, index) => ({
+    variationProductId,
+    produtoId: jar,
+    quantidade: index ? -70 : -50,
+  }));
+  await ask("POST", "/produtos/ajusta-estoque", { motivo: "Quebra", ajusteEstoque: gone });
+  await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
+  expect(bySize(small, large)).toEqual([120, 0]);
 });
 
 it("goods that were received without the note's number come in no second time, though two notes bring them", async () => {

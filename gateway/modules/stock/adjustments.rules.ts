@@ -522,6 +522,23 @@ rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, conte
 
 // --- Supplier's notes for goods that were counted before
 
+/** What other counts, write-offs and exits by hand have taken out of stock. */
+const takenOutSince = (
+  context: Context,
+  ids: ReadonlySet<string>,
+  since: string,
+  counts: ReadonlySet<string>,
+): number =>
+  context
+    .records(MovimentoEstoqueSchema)
+    .list({
+      match: { produtoId: [...ids], tipo: "SAIDA", origem: ["AJUSTE", "VENCIMENTO", "MANUAL"] },
+      conditions: [{ fieldName: "createdAt", operator: "GT", value: since }],
+      limit: 0,
+    })
+    .filter((one) => !one.estornadoPorId && !one.estornoDeId && !counts.has(one.origemId!))
+    .reduce((total, { quantidade = 0 }) => total + quantidade, 0);
+
 /** What counts since the note was issued have found too many of its goods: these lay there already. */
 function foundSince(
   context: Context,
@@ -567,8 +584,12 @@ function foundSince(
       }))
       .filter(({ quantity }) => quantity > 0);
     const total = found.reduce((sum, { quantity }) => sum + quantity, 0);
-    // Less than half has another reason.
-    if (total * 2 < asked) continue;
+    // Less than half has another reason. What was taken out again since lies there no more, whoever says that it was this delivery.
+    const since =
+      total * 2 < asked
+        ? 0
+        : takenOutSince(context, ids, dataHoraEmissao, new Set(found.map(({ countId }) => countId)));
+    if ((total - since) * 2 < asked) continue;
     for (const { countId } of found) counts.add(countId);
     came.push(...found);
     // What lacks a little was measured otherwise, or lost.
