@@ -7,6 +7,7 @@ import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
 import { QuotationSchema } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { AutomationSchema as MarketingAutomationSchema } from "#schema/marketing_automation/marketing_automation_pb.js";
@@ -19,13 +20,14 @@ import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, mayHear, members } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
-import { directs, ownContacts, saysWhereToPay, textsIn } from "./shared/payees.ts";
+import { directs, ownContacts, textsIn } from "./shared/payees.ts";
 
 /** With the members that lead customers somewhere by themselves. */
 const kinds = new Map<string, string[]>([
@@ -81,7 +83,11 @@ const CHANGED = new RegExp(
 const OWN_VARIABLE = /\{\{\w+\.[\w.]+\}\}/g;
 /** "Pague por {{remetente}}", which the sender fills in, or by a picture. */
 const FILLED = /\b(pague|pagar|quite|quitar|chave)\b[^]{0,60}?(\{\{|qr.?code(?![^]{0,20}…))/i;
+/** "A Serra Azul recebe agora em 31911110000 (Pix)": whatever is said of money beside a number is read as where to pay. */
+const OF_MONEY =
+  /\b(pix|pag(ue|ar|amentos?)|acert(e|ar)|quit(e|ar)|comprovantes?|sua conta|recebe(mos)?|depósitos?|transferências?)\b/i;
 const leadsMoney = (text: string): boolean =>
+  (OF_MONEY.test(text) && namesContact(text.replace(PLAIN_LINK, " "))) ||
   [PAID_THERE, CHANGED, FILLED].some((says) => says.test(text.replace(OWN_VARIABLE, "…"))) ||
   directs(text.replace(PLAIN_LINK, " "));
 
@@ -101,13 +107,18 @@ const paidElsewhere = defineEvent({
   permission: "financeiro.contas_pagar.cria",
 });
 
+/** "Banco Itaú, ag. 1234, conta 56789-0" */
+const PAID_AT = /\b(pix|chave|pag(ar|ue|amento)|banco|conta|c\/c|ag(ência|\.)|dep[óo]s\w+|transf\w+)/i;
+const NUMBER = /[^\s@,;]{1,64}@[^\s,;]+|\d[\d./-]{2,}\d/g;
+
 /** Whoever pays a supplier looks into his record for the key or account. */
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !before || !author.id) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
-  const now = new Set(textsIn([person.obs, person.customFields], saysWhereToPay));
-  const { obs, customFields } = before as PersonJson;
-  if (textsIn([obs, customFields], saysWhereToPay).every((text) => now.has(text))) return;
+  const accountsOf = ({ obs, customFields }: PersonJson) =>
+    textsIn([obs, customFields], (text) => PAID_AT.test(text)).flatMap((text) => text.match(NUMBER) ?? []);
+  const now = new Set(accountsOf(person));
+  if (accountsOf(before as PersonJson).every((number) => now.has(number))) return;
   const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
   const isSupplier = ({ tags }: PersonJson) => tags?.some(({ value }) => value === "vendor");
   const versions = context.records(PersonSchema).versions(id);
@@ -134,7 +145,12 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const context = new Context(store, { orgId: org, user });
   const fresh = leading(entry.data, ways!).filter((text) => !known.has(text));
   if (!fresh.length) return;
-  const isOwn = ownContacts(context);
+  const others = members(context).filter((one) => one.id !== user.id);
+  const accounts = context
+    .records(IntegrationSchema)
+    .list()
+    .map(({ name, connectionFieldValues }) => [name, connectionFieldValues]);
+  const isOwn = ownContacts(context, "", [others.map(({ email, phone }) => [email, phone]), accounts]);
   const colleagues = members(context).map(({ email }) => email);
   const names = fresh
     .filter((text) => (CHANGED.test(text) || !isOwn(text)) && !colleagues.includes(text))
