@@ -609,6 +609,19 @@ it("tells the kitchen and the bar what a combo brings them, and what is taken ba
     [0, 0],
   ]);
 
+  // With more orange: the guest has paid for it, and whoever makes it has to know.
+  const composicao = [
+    { id: "1", produtoId: "pizza", quantidade: 1 },
+    { id: "2", produtoId: "suco", quantidade: 2, composicao: [{ id: "3", produtoId: "laranja", quantidade: 0.6 }] },
+  ];
+  await post(`/${id}/produtos`, { productId: "own", product: { produtoId: "combo", quantidade: 1, composicao } });
+  expect(await send()).toEqual([
+    ["Cozinha", 1, "Combo", "1 Pizza, 2 Suco · mais 0,2 Laranja", false],
+    ["Bar", 2, "Suco", "Combo · mais 0,2 Laranja", false],
+  ]);
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/own`);
+  await send();
+
   // Only the kitchen had its ticket.
   await post(`/${id}/produtos`, { productId: "other", product: { produtoId: "combo", quantidade: 1 } });
   await send(false);

@@ -4,7 +4,7 @@
  */
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { ImpressoraSchema, type ImpressoraJson } from "#schema/impressora/impressora_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   ProducaoService,
@@ -23,6 +23,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { itemOfPart, usualParts } from "../orders/shared/lines.ts";
 import { partsOf } from "../orders/shared/separate.ts";
 import { tellIfAsked } from "./askedBills.ts";
 import { forgetItems, keepSent } from "./sentTickets.ts";
@@ -78,6 +79,32 @@ const withdraw = (line: PedidoProdutoJson, quantidade: number): PedidoProdutoJso
   quantidade,
 });
 
+const nameOf = (context: Context, part: ItemComposicaoJson): string =>
+  itemOfPart(context, part)?.nome || part.nome || "";
+const idOf = ({ produtoId, itemId }: ItemComposicaoJson) => produtoId || itemId || "";
+const amountOf = (parts: readonly ItemComposicaoJson[]) =>
+  parts.reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
+
+/** What the guest wants otherwise in one dish: "sem Cebola", "mais 1 Bacon". What is inside its parts counts as well. */
+function wishes(
+  context: Context,
+  parts: readonly ItemComposicaoJson[] = [],
+  usual: readonly ItemComposicaoJson[] = [],
+): string[] {
+  const wanted = Map.groupBy(parts, idOf);
+  const known = Map.groupBy(usual, idOf);
+  return [...new Set([...known.keys(), ...wanted.keys()])].flatMap((id) => {
+    const [now = [], before = []] = [wanted.get(id), known.get(id)];
+    const name = nameOf(context, now[0] ?? before[0]!);
+    if (!now.length) return `sem ${name}`;
+    const more = round(amountOf(now) - amountOf(before), 4);
+    const inside = before.length ? wishes(context, now[0]!.composicao, before[0]!.composicao) : [];
+    return more
+      ? [`${more > 0 ? "mais" : "menos"} ${Math.abs(more).toLocaleString("pt-BR")} ${name}`, ...inside]
+      : inside;
+  });
+}
+
 /** The tickets of a line. A combo goes to its own printer with all parts, and parts with other printers go to theirs too. */
 function ticketsOf(
   context: Context,
@@ -90,9 +117,17 @@ function ticketsOf(
     const own = printerOf(context, { produtoId: part.produtoId }, printers);
     return own ? [{ part, own, amount: round(Number(part.quantidade ?? 0) * quantidade, 4) }] : [];
   });
-  const inside = parts.map(({ part, amount }) => `${amount.toLocaleString("pt-BR")} ${part.nome}`).join(", ");
-  const obs = [inside, line.obs, line.observacao].filter(Boolean).join(" · ");
+  const inside = parts
+    .map(({ part, amount }) => `${amount.toLocaleString("pt-BR")} ${nameOf(context, part)}`)
+    .join(", ");
+  const usual = line.composicao?.length ? usualParts(context, line) : [];
+  const changed = usual.length ? wishes(context, line.composicao, usual).join(", ") : "";
+  const obs = [inside, changed, line.obs, line.observacao].filter(Boolean).join(" · ");
   const whole = printer ? [{ printer, item: { itemId: line.id, nome: line.nome, quantidade, un: line.un, obs } }] : [];
+  const wishesIn = (part: ItemComposicaoJson) => {
+    const known = usual.find((one) => idOf(one) === idOf(part));
+    return known ? wishes(context, part.composicao, known.composicao).join(", ") : "";
+  };
   const elsewhere = parts.filter(({ own }) => (own.id ?? own.nome) !== (printer?.id ?? printer?.nome));
   return [
     ...whole,
@@ -100,10 +135,10 @@ function ticketsOf(
       printer: own,
       item: {
         itemId: line.id,
-        nome: part.nome,
+        nome: nameOf(context, part),
         quantidade: amount,
-        un: part.un,
-        obs: [line.nome, line.obs, line.observacao].filter(Boolean).join(" · "),
+        un: itemOfPart(context, part)?.un ?? part.un,
+        obs: [line.nome, wishesIn(part), line.obs, line.observacao].filter(Boolean).join(" · "),
       },
     })),
   ];
