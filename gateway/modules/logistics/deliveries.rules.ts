@@ -11,15 +11,12 @@ import {
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
 } from "#schema/shipment/shipment_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
 import { forbidden, invalid, Refusal, unlessRefused } from "../../core/errors.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -38,31 +35,9 @@ import {
   tripsOf,
   withDeliveryStep,
 } from "./shipments.ts";
-import { tellBilled, withPresentFacts } from "./shipments.rules.ts";
+import { tellBilled, tellFailed, withPresentFacts } from "./shipments.rules.ts";
 
 const method = ShipmentService.method;
-
-const failed = defineEvent({
-  key: "logistica.entrega.nao_feita",
-  name: "Entregas que não aconteceram",
-  description:
-    "Quanto voltou com cada entregador, que poderia ter recebido do cliente e entregue outra mercadoria depois",
-  group: "vendas",
-  permission: "vendas.pedido.estorno",
-});
-
-/** Nobody but the driver knows whether the customer was there, and what comes back is loaded once more. */
-function tellFailed(context: Context, { number }: ShipmentJson, one: ShipmentOrderJson, reason: string): void {
-  const order = orders(context).find(saleOnTruck(one));
-  if (!order) return;
-  tellOfDay(context, failed, "em entregas que não aconteceram", {
-    what: `${documentLabel(order)}, carregamento nº ${number}: ${reason}`,
-    amount: toCents(order.valorTotal),
-    actionUrl: documentPath(order),
-    isUsual: true,
-    callsNobody: true,
-  });
-}
 
 // --- Drivers
 
@@ -325,7 +300,7 @@ export function recordDelivery(
     // Store the shipment before the order, whose stock and stage depend on it.
     put(next, false);
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
-    if (!isDelivered) tellFailed(context, shipment, own, failureReason.trim());
+    if (!isDelivered) tellFailed(context, shipment, own, failureReason.trim(), context.caller.user);
     // At the end of the trip it was no news yet.
     if (!isDelivered && isOver && own.deliveryStatus === "DELIVERED")
       tellBilled(context, shipment, orders(context).find(saleOnTruck(own)));

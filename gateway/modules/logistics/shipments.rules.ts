@@ -8,7 +8,9 @@ import {
   type ShipmentOrderItemJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { goodsNoteOn, notesOn } from "../../../src/modules/orders/shared/notes.ts";
@@ -16,6 +18,7 @@ import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -505,6 +508,41 @@ export function tellBilled(context: Context, { number }: ShipmentJson, order: Pe
   });
 }
 
+const failed = defineEvent({
+  key: "logistica.entrega.nao_feita",
+  name: "Entregas que não aconteceram",
+  description:
+    "Quanto voltou com cada entregador, que poderia ter recebido do cliente e entregue outra mercadoria depois",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+/** Nobody but the driver knows whether the customer was there, and what comes back is loaded once more. */
+export function tellFailed(
+  context: Context,
+  { number }: ShipmentJson,
+  one: ShipmentOrderJson,
+  reason: string,
+  by: UserJson | undefined,
+): void {
+  const order = orders(context).find(saleOnTruck(one));
+  if (!order) return;
+  tellOfDay(context, failed, "em entregas que não aconteceram", {
+    what: `${documentLabel(order)}, carregamento nº ${number}: ${reason}`,
+    amount: toCents(order.valorTotal),
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+    ...(by && { by }),
+  });
+}
+
+/** Who was on the road, as a user if he is one. */
+function driverOf(context: Context, { driverPersonId: id = "", driverName: name }: ShipmentJson): UserJson | undefined {
+  const { usuarioId = "" } = context.records(PersonSchema).find(id) ?? {};
+  return context.users.find(usuarioId) ?? (id ? { id, name } : undefined);
+}
+
 /** Returns undelivered goods to the company. Customers without any attempt are told now that their goods will come later. */
 function bringBack(context: Context, ended: ShipmentJson, at: string, words: readonly Words[]): ShipmentJson {
   const loaded = ended.orders ?? [];
@@ -525,7 +563,12 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   );
   const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
-  for (const one of back) tellBilled(context, stored, orders(context).find(saleOnTruck(one)));
+  const driver = driverOf(context, stored);
+  for (const one of back) {
+    tellBilled(context, stored, orders(context).find(saleOnTruck(one)));
+    // Who records nothing may have been paid as well.
+    if (driver && one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, "sem registro", driver);
+  }
   return shipments(context).get(stored.id!);
 }
 
