@@ -59,6 +59,8 @@ export interface DayEntry {
   words?: string;
   /** Who has done it, if not who makes the call. */
   by?: UserJson;
+  /** So much in a week is worth a line, if not the usual amount. */
+  leastOfWeek?: Cents;
 }
 
 interface DayNotice extends Pick<Notice, "title" | "actionUrl" | "data"> {
@@ -135,7 +137,7 @@ export function tellOfDay(
   context: Context,
   event: string,
   of: string,
-  { what, amount, actionUrl, isUsual, callsNobody, words, by: user = context.caller.user }: DayEntry,
+  { what, amount, actionUrl, isUsual, callsNobody, words, leastOfWeek, by: user = context.caller.user }: DayEntry,
 ): void {
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
@@ -157,6 +159,7 @@ export function tellOfDay(
         told: hasAddedUp ? quiet : told,
         by: user.name ?? "",
         of,
+        ...(leastOfWeek && { leastOfWeek }),
         ...(ordinary !== undefined && { ordinary }),
         // One more than are read shows that there were others.
         ...(words && {
@@ -254,7 +257,7 @@ function sumsOfWeek(
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
         .map((own) => ({ own, cents: untold(own) }))
-        .filter(({ cents }) => cents >= WORTH_A_LINE)
+        .filter(({ own, cents }) => cents >= Number(own[0]!.data!.leastOfWeek ?? WORTH_A_LINE))
         .toSorted((one, other) => other.cents - one.cents);
       const news = shares.filter(({ own, cents }) => isNews(own, cents));
       for (const { own, cents } of news) told[String(own[0]!.data!.daySumOf)] = { day, cents };

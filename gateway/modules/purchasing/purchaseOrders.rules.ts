@@ -8,15 +8,17 @@ import {
   type PurchaseOrderStatusJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
-import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import {
   AWAITED,
   CANCELLABLE,
   CLOSABLE,
   DRAFT,
   openQuantity,
+  stockedAs,
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -177,6 +179,36 @@ function agreedOn(order: PurchaseOrderJson): Measures {
   return { valor, parte: vendorId, precos };
 }
 
+const lastPrice = (context: Context, item: PurchaseOrderItemJson): number =>
+  context.records(ProdutoSchema).find(stockedAs(item))?.precoUltimaCompra ?? 0;
+
+const dearer = defineEvent({
+  key: "compras.pedido.mais_caro",
+  name: "Compras mais caras que a última",
+  description: "Quanto cada comprador pagou a mais por produtos que subiram um terço ou mais: só no resumo da semana",
+  group: "estoque",
+  permission: APPROVAL,
+});
+/** Prices rise by so much now and then, and then the word of the week has it once. */
+const FAR_DEARER = 4 / 3;
+
+function tellDearer(context: Context, order: PurchaseOrderJson): void {
+  const amount = addCents(
+    (order.items ?? []).map((item) => {
+      const [last, { unitPrice = 0, quantity }] = [lastPrice(context, item), item];
+      return last && unitPrice >= FAR_DEARER * last ? lineTotal(unitPrice - last, quantity) : 0;
+    }),
+  );
+  tellOfDay(context, dearer, "em compras mais caras que a última", {
+    what: orderLabel(order),
+    amount,
+    actionUrl: `/pedidos-compra?id=${order.id}`,
+    words: order.vendorName,
+    isUsual: true,
+    callsNobody: true,
+  });
+}
+
 defineApproval({
   type: APPROVAL,
   record: PurchaseOrderSchema,
@@ -195,9 +227,15 @@ defineApproval({
         { label: "Total", value: money(order.totalAmount) },
       ],
       recordTable: {
-        columns: ["Item", "Quantidade", "Preço", "Total"],
-        rows: (order.items ?? []).map(({ productName = "", quantity = 0, unit, unitPrice, totalAmount }) => ({
-          cells: [productName, `${quantity.toLocaleString("pt-BR")} ${unit}`, money(unitPrice), money(totalAmount)],
+        columns: ["Item", "Quantidade", "Preço", "Última compra", "Total"],
+        rows: (order.items ?? []).map((item) => ({
+          cells: [
+            item.productName ?? "",
+            `${(item.quantity ?? 0).toLocaleString("pt-BR")} ${item.unit}`,
+            money(item.unitPrice),
+            lastPrice(context, item) ? money(lastPrice(context, item)) : "",
+            money(item.totalAmount),
+          ],
         })),
       },
       scope: { ...agreedOn(order) },
@@ -278,6 +316,7 @@ rule(method.issue, ({ id, shown }, context) => ({
     if (!order.vendorId) throw invalid("Escolha o fornecedor antes de emitir o pedido.", "vendorId");
     if (!order.items?.length) throw invalid("Inclua ao menos um item antes de emitir o pedido.", "items");
     demandConsent(context, settledOrder(order));
+    tellDearer(context, order);
     return { ...order, status: "PURCHASE_ORDER_STATUS_ISSUED", issueDate: order.issueDate ?? new Date().toISOString() };
   }),
 }));

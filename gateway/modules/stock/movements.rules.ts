@@ -245,6 +245,7 @@ function withPayables(context: Context, movement: StockMovementJson): StockMovem
   const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
   const owed = type === "OUTPUT" ? [] : parcelas;
   const isMaterial = produtos.every(({ produtoId = "" }) => context.records(ProdutoSchema).find(produtoId)?.insumo);
+  const amount = addCents(owed.map(({ valor }) => toCents(valor)));
   const titles = makeTitles(
     context,
     { tipo: "pag", origem: ORIGIN, origemId: id },
@@ -261,7 +262,6 @@ function withPayables(context: Context, movement: StockMovementJson): StockMovem
       ...placesOf(movement, purchasePlaces(context, isMaterial)),
     })),
   );
-  const amount = addCents(owed.map(({ valor }) => toCents(valor)));
   tellUnproven(context, { what: labelOf(movement), amount, supplier: pessoa?.nome });
   return { ...movement, parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })) };
 }

@@ -245,6 +245,7 @@ it("goods that were entered by hand come in no second time with their note, nor 
         valorFrete: 30,
       },
     ],
+    total: 277.5,
     duplicatas: [{ id: "1", valor: 277.5, vencimento: startOf(today()) }],
   });
   const accept = (more = {}) =>
@@ -302,6 +303,7 @@ it("a supplier's debts that another system has brought are owed once, whether th
   const accept = (numero: number) => {
     const { id } = ana.records(NfeSchema).create({
       ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero, pessoa: { nome: "Moinho", id: moinho() } },
+      total: 1000,
       duplicatas: [1, 2].map((part) => ({ id: `${part}`, valor: 500, vencimento: due(part * 9) })),
     });
     return shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
@@ -341,7 +343,9 @@ it("goods of two notes that were entered by hand at once come in no second time 
       total: 19 * quantidade,
     };
     const duplicatas = [{ id: "1", valor: item.total, vencimento: startOf(today()) }];
-    const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 81 + index, pessoa, produtos: [item], duplicatas };
+    const { total } = item;
+    const paper = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 81 + index, pessoa };
+    const note = { ...paper, produtos: [item], total, duplicatas };
     made.push(ana.records(NfeSchema).create(note).id!);
     const answer = { id: made[index], naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
     await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);

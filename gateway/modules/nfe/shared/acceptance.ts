@@ -364,16 +364,17 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
   });
 }
 
-/** Interest may come on top of what a note says, as a part of this at most. */
-const MOST_INTEREST = 0.1;
+/** Interest and the bank's fee may come on top of what a note says. */
+const MOST_INTEREST = 0.02;
+const MOST_FEES = 10;
 
 /** Refuses instalments of far more than the supplier has billed: somebody has typed them. */
 function demandOwnAmounts(context: Context, note: NfeJson): void {
   const owed = ({ duplicatas = [] }: NfeJson) => sum(duplicatas.map(({ valor }) => valor));
   const xml = note.chave && readXmlFile(context.store, context.orgId, "received", note.chave);
-  const billed = xml ? readNote(xml).note : note;
+  const billed = xml ? readNote(xml).note : { total: note.total };
   const most = Math.max(Number(billed.total ?? 0), owed(billed));
-  if (most && owed(note) > most * (1 + MOST_INTEREST))
+  if (owed(note) > most * (1 + MOST_INTEREST) + MOST_FEES)
     throw invalid(
       `As parcelas somam ${formataDinheiro(owed(note))}, e a nota do fornecedor é de ${formataDinheiro(most)}. Corrija as parcelas antes de aceitar.`,
       "duplicatas",

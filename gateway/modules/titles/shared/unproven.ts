@@ -24,6 +24,8 @@ export const tellUnproven = (
     actionUrl: "/contas-pagar",
     words: supplier,
     isUsual: true,
+    // They come back each week.
+    leastOfWeek: 50_00,
     callsNobody: true,
     ...(by && { by }),
   });
