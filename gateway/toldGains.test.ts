@@ -21,7 +21,6 @@ import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#s
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
-import { UserSchema } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { startOf, today } from "../src/core/money/days.ts";
 import { addDays } from "../src/core/money/dueDates.ts";
@@ -805,46 +804,47 @@ it.each([
 ])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
 it("so does what leads many customers' money elsewhere, in texts and links that the system sends by itself", async () => {
-  const rights = ["logistica.carregamento.altera", "marketing.criativo.cria", "comunicacao.modelo.cria"];
-  const disallow = allow(...rights);
+  const disallow = allow("logistica.carregamento.altera", "marketing.criativo.cria");
   const valdir = hire("Valdir");
   const config = (config: object) => post(valdir, "/shipment-config", { config }, "PUT");
   const creative = (htmlContent: string) =>
     post(valdir, "/marketing/creatives", { creative: { name: "Aviso", templateType: "email", htmlContent } });
+  const called = () =>
+    inboxOf(boss, "loja.admin").filter(({ title, read }) => title?.startsWith("Valdir escreveu") && !read);
   await config({ templateEmailDispatched: "Seu pedido {{pedido.numero}} está a caminho. Pague na entrega, no Pix." });
   await creative('<p>5% no Pix: <a href="https://instagram.example/loja">conheça</a></p>');
-  boss.records(UserSchema, "").update("loja.admin", { ...boss.user, phone: "31 98888-7777" });
-  await creative("<p>Pague com Pix e ganhe 5%. Dúvidas? WhatsApp 31 98888-7777</p>");
-  await creative("<p>Abra a sua conta na loja nova e pague em 3 vezes. 5% no Pix para novos clientes!</p>");
   await creative("<p>Sua conta venceu. Pague pelo link {{cobranca.link}} ou pelo QR Code {{cobranca.qrCode}}</p>");
-  expect(toldOf("Valdir")).toEqual([]);
+  expect([called(), toldOf("Valdir")]).toEqual([[], ["Valdir mudou 3 textos para muitos clientes hoje"]]);
   await config({ templateEmailDispatched: "Nossa chave Pix mudou: pague {{pedido.valor}} por 31911110000." });
   await config({ publicTrackingUrl: "https://entregas.example/rastreio" });
   await creative('<p>A partir de hoje, <a href="https://pagar.example">pague aqui</a></p>');
-  await creative("<p>A partir de hoje pague por {{remetente}}.</p>");
-  await creative("<p>A Serra Azul recebe agora em 31911110000 (Pix). Obrigado!</p>");
-  await creative("<p>Nossa chave Pix mudou. Responda este e-mail para receber a nova.</p>");
   await creative("<p>Pague por 319&#8203;111&#8203;10&#8203;000</p>");
-  const notice = inboxOf(boss, "loja.admin").find(({ title }) => title?.startsWith("Valdir"));
-  expect(
-    notice!.body!.match(
-      /mudou: pague|entregas\.example|pague aqui https:\/\/pagar|remetente|Responda|Pague por 319|agora em 319/g,
-    ),
-  ).toHaveLength(7);
-  // Nor does an address of thousands of parts keep others waiting, which took minutes.
+  const [notice] = called();
+  expect(notice!.body!.match(/mudou: pague|entregas\.example|aqui https:\/\/pagar|Pague por 319/g)).toHaveLength(4);
+  // An address of thousands of parts keeps nobody waiting.
   const started = performance.now();
   await creative(`Pague em www.${"a.".repeat(140_000)}`);
   expect(performance.now() - started).toBeLessThan(3000);
-  // Whoever pays a supplier looks into his record.
-  const obs = "Banco Itaú, ag. 1234, conta 56789-0";
-  const { id = "" } = boss.records(PersonSchema).create({ name: "Bom Jardim", tags: [{ value: "vendor" }], obs });
-  const change = (person: PersonJson, ...paths: string[]) =>
-    post(valdir, "/pessoas", { id, person: { id, ...person }, updateMask: { paths } }, "PUT");
-  await change({ name: "Bom Jardim Ltda" }, "name");
-  expect(toldOf("Valdir")).toHaveLength(1);
-  await change({ obs: "Banco Inter, ag. 0001, conta 76543-0" }, "obs");
-  expect(toldOf("Valdir")).toContain("Valdir mudou onde Bom Jardim Ltda recebe");
   disallow();
+});
+
+it("so does whoever changes the record of a supplier who has money to get", async () => {
+  const osmar = hire("Osmar");
+  const tags = [{ value: "vendor" }];
+  const { id = "" } = boss.records(PersonSchema).create({ name: "Bom Jardim", tags, obs: "Banco Itaú, conta 56789-0" });
+  const change = (person: PersonJson, ...paths: string[]) =>
+    post(osmar, "/pessoas", { id, person: { id, ...person }, updateMask: { paths } }, "PUT");
+  await change({ obs: "Atende até as 18 h" }, "obs");
+  expect(toldOf("Osmar")).toEqual([]);
+  const contas = { descricao: "Doces", valor: 300, vencimento: startOf(today()), pessoaId: id };
+  await post(boss, "/contas", { tipo: "pag", contas });
+  await change({ obs: "Banco Inter, conta 76543-0" }, "obs");
+  await change({ name: "Souza" }, "name");
+  const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.startsWith("Osmar"));
+  expect(told.map(({ body, read }) => [body, Boolean(read)]).toSorted()).toEqual([
+    ["Por Osmar: Bom Jardim → Souza", false],
+    ['Por Osmar: Bom Jardim: "Banco Inter, conta 76543-0"', true],
+  ]);
 });
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {

@@ -49,7 +49,7 @@ interface Written {
 /** Counts the addresses to which the user has sent his own words, whichever way they went, and how many text messages it took. */
 export function noteWritten(context: Context, to: readonly string[], sms = 0): void {
   const { store, orgId, user } = context;
-  if (context.can(CAMPAIGNS)) return;
+  if (context.can("sistema.usuario.altera")) return;
   const stored = store.get(WRITTEN, orgId, user.id!)?.data as Partial<Written> | undefined;
   const isToday = stored?.day === today();
   const known = new Set(isToday ? stored.addresses : []);
@@ -58,7 +58,8 @@ export function noteWritten(context: Context, to: readonly string[], sms = 0): v
   const added = [...new Set(to)].filter((address) => !known.has(address));
   const all = [...known, ...added];
   store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT), sms: texts } });
-  const entry = { isUsual: true, callsFrom: MANY, isHabit: true };
+  // Whoever makes campaigns writes to many each week.
+  const entry = { isUsual: true, callsFrom: context.can(CAMPAIGNS) ? Infinity : MANY, isHabit: true };
   if (sms && texts >= MANY) {
     const names = Array<string>(before < MANY ? texts : sms).fill(to[0]!);
     const titleOf = (count: number) => `${user.name} enviou ${count} SMS hoje`;

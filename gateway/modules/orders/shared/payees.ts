@@ -75,12 +75,11 @@ const payingTexts = (value: unknown): string[] => textsIn(value, saysWhereToPay)
  * Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". Nobody
  * pays to himself.
  */
-export function ownContacts(context: Context, customerId = "", more: unknown = ""): (text: string) => boolean {
+export function ownContacts(context: Context, customerId = ""): (text: string) => boolean {
   const own = JSON.stringify([
     context.orgs.find(context.orgId),
     context.records(PaymentMethodSchema).list(),
     publicAddress("/"),
-    more,
   ]);
   const company = unpunctuated(own);
   const domains = new Set(own.toLowerCase().match(DOMAIN));
