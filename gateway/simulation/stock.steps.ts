@@ -78,7 +78,11 @@ export const takeFromPerson = step<{ name: Customer; product: ProductId; quantit
     await move("/add-produto", { movementId: stockMovement.id, item: { id: "1", ...goods } });
     await move("/finaliza", { movementId: stockMovement.id });
     town.paper.carry(name, "shop", product, quantity, undefined, each * quantity);
-    if (isLater) await town.waitUntil(Date.now() + 86_400_000);
+    if (isLater) {
+      const midnight = new Date(Date.now() + 86_400_000).setHours(0, 5, 0, 0);
+      await town.waitUntil(midnight);
+      await town.waitUntil(midnight + 8 * 60 * 60_000);
+    }
     const item = { ...goods, produtoNomeNfe: products[product].name, un: products[product].unit, ncm: "04069020" };
     const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe", {
       nfe: {
