@@ -16,6 +16,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { findWaiting, runTasks } from "./automations.rules.ts";
+import "./takenDeals.rules.ts";
 import { addInteraction, closeDeal, createDeal, getDeal, moveDeal, reopenDeal } from "./shared/deals.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-automations-"));
@@ -308,6 +309,20 @@ it("loses no deal that has become a sale, though nobody has closed it", async ()
   runTasks(ana);
   const outcomes = [sold, silent].map(({ id }) => getDeal(ana, id!).dealData!.outcome);
   expect(outcomes).toEqual(["DEAL_OUTCOME_CONCLUDED", "DEAL_OUTCOME_LOST"]);
+});
+
+it("tells the seller that a rule has lost his deal", async () => {
+  const funnel = ana.records(PipelineSchema).get("vendas");
+  ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "mudo", name: "Não respondeu" }] });
+  const lost = action("mark_outcome", { outcome: "LOST", loss_reason_id: "mudo" });
+  await save([{ trigger: { type: "stuck_in_stage_days", days: 1 }, actions: [lost] }]);
+  deal();
+  later(1);
+  findWaiting(ana);
+  runTasks(new Context(ana.store, { orgId: "loja" }));
+  expect(ana.records(NotificationSchema).list()).toMatchObject([
+    { title: 'A oportunidade "Cestas" foi marcada como perdida' },
+  ]);
 });
 
 it("writes about the stage in which the deal still stands, also when a rule has closed it itself", async () => {

@@ -211,6 +211,21 @@ it("what lies on the shelf is not made into something that is put together at th
   expect(await outcome(save({ ...get(id), ...recipe, composicaoFixa: true }))).toBe("done");
 });
 
+it("no recipe within recipes grows so large that everybody waits for it, not even from the inside", async () => {
+  const { id: sugar } = await create({ nome: "Açúcar" });
+  const of = (itemId: string | undefined, count: number) => ({
+    composto: true,
+    composicaoFixa: true,
+    composicao: Array.from({ length: count }, () => ({ itemId, quantidade: 1 })),
+  });
+  const dough = await create({ nome: "Massa", ...of(sugar, 1) });
+  let whole = dough;
+  for (const nome of ["Bolo", "Torta", "Mesa"]) whole = await create({ nome, ...of(whole.id, 10) });
+  const grown = save({ ...get(dough.id!), ...of(sugar, 10) });
+  expect(await outcome(grown)).toContain("Mesa teria mais de 3000 componentes");
+  expect(await outcome(save({ ...get(dough.id!), ...of(sugar, 1), nome: "Massa fina" }))).toBe("done");
+});
+
 it("goods are counted by size or not at all: a product with stock of its own does not become one with variations", async () => {
   const { id = "" } = await create({ nome: "Jaqueta" });
   const move = (quantidade: number) =>

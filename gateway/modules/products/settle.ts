@@ -20,6 +20,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { demandLiving } from "../../core/uses.ts";
 import { findByOwnCode } from "./shared/find.ts";
+import { demandFewInside } from "./shared/partsInside.ts";
 
 const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
 
@@ -227,6 +228,7 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
       `${context.records(ProdutoSchema).get(circle.itemId!).nome} já leva ${product.nome} na composição, e por isso não pode ser insumo dele.`,
       "produto.composicao",
     );
+  demandFewInside(context, { ...product, id }, stored);
   demandOwnCodes(context, { ...product, id }, stored);
   demandSameMeasure(context, product, stored);
   demandLiving(context, ProdutoSchema, product, stored);

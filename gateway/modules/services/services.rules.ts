@@ -20,6 +20,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { followRecords } from "../../core/records.ts";
 import { whileRunning } from "../../core/starting.ts";
 import { rule } from "../../core/rules.ts";
+import { demandFewInside } from "../products/shared/partsInside.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moduleServices } from "./moduleServices.ts";
 
@@ -86,6 +87,7 @@ function saved(context: Context, save: () => ServicoJson, before: ServicoJson = 
     const servico = save();
     demandOwnCode(context, servico, before);
     demandNoCircle(context, servico);
+    demandFewInside(context, servico, before);
     return { servico: shown(servico) };
   });
 }
