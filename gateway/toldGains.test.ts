@@ -847,6 +847,22 @@ it("so does whoever changes the record of a supplier who has money to get", asyn
   ]);
 });
 
+it("so does whoever lets fewer goods enter stock than the supplier has sent", async () => {
+  const disallow = allow("fiscal.nfe_entrada.altera");
+  const norma = hire("Norma");
+  const { id: produtoId } = boss.records(ProdutoSchema).create({ nome: "Azeite", un: "UN", precoUltimaCompra: 60 });
+  const produto = { id: "1", produtoId, produtoNomeNfe: "AZEITE", un: "UN", quantidade: 14, total: 840 };
+  const notes = boss.records(NfeSchema);
+  const { id: nfeId } = notes.create({ tipo: "nfeentrada", situacao: "PENDENTE", numero: 5, produtos: [produto] });
+  const change = (conversaoFator: number) =>
+    post(norma, "/nfe-entrada/produtos/1", { nfeId, id: "1", produto: { ...produto, conversaoFator } }, "PUT");
+  await change(1);
+  expect(toldOf("Norma")).toEqual([]);
+  await change(0.5);
+  expect(toldOf("Norma")).toEqual([expect.stringMatching(/^Norma: R\$\s420,00 em mercadorias de notas/)]);
+  disallow();
+});
+
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {
   const yago = hire("Yago");
   const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 480 }];

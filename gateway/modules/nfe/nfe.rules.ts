@@ -41,6 +41,7 @@ import { typedMembers } from "./typedMembers.ts";
 import { withRatesOf } from "./otherState.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
+import { tellFewer } from "./fewerGoods.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes, withMethod } from "./shared/notes.ts";
@@ -406,6 +407,7 @@ function serve(
       const typed = withTypedTaxes(produto, before);
       const own = before.un === typed.un ? typed : inOtherUnit(context, typed);
       const item = isIncoming(note) ? incomingItem(inStockUnit(context, produto, before), before) : own;
+      if (isIncoming(note)) tellFewer(context, note, item, before);
       return { ...note, produtos: replaced(rows, id, item) };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
