@@ -221,6 +221,27 @@ export const buyIce = step<{ by: Colleague; amount: number; hasBill: boolean }>(
   },
 });
 
+/** The usual change lies there each morning, also after a part of it was spent. */
+export const fillUpChange = step<{ by: Colleague; change: number; spent: number }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const { by, change } = keepChange.draw(choice, town);
+    return { by, change, spent: 100 * choice.number(1, choice.one([Math.floor(change / 100)].filter(Boolean))) };
+  },
+  says: ({ by, change, spent }) =>
+    `Ana accepts the closing of ${by}, who opens her till with ${reais(change)}, buys ice for ${reais(spent)} and closes it. Ana fills it up from the safe, and ${by} opens it with as much again.`,
+  take: async ({ by, change, spent }, town) => {
+    if (town.paper.lies("safe") + drawer(town, by) < change + spent) throw new NotNow();
+    await keepChange.take({ by, change }, town);
+    await buyIce.take({ by, amount: spent, hasBill: false }, town);
+    await closeTill.take({ by }, town);
+    await acceptTill.take({ by, to: "safe" }, town);
+    await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: change / 100 });
+    town.openTills.add(by);
+    town.paper.pay("safe", `drawer ${by}`, change, "Ana");
+  },
+});
+
 /** Ana takes a round sum out of the safe to the wholesale market, enters what comes back, and then the paper note of what she has bought. */
 export const fillVan = step<{ sum: number; spent: number }>({
   hasHappened: true,
