@@ -1010,3 +1010,29 @@ it("money of who is late pays the instalments that were due first, and not the n
   expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
   expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([417.3, 417.3]);
 });
+
+it("a refund that waits is taken off a payout with its fee, rather than one of the sales left open", async () => {
+  const bank = makeBank();
+  const sales = [37.75, 35.02, 37.75, 52.62].map((valor) => ({
+    ...{ tipoPagamento: "CARTEIRA DIGITAL", pessoaNome: "Foguete Refeições", descricao: "Venda", key: newId(), valor },
+    ...{ valorVendido: Math.round(valor * 113.6364) / 100, vencimento: startOf(ago(1)) },
+  }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  bank.books(3, -42.9, { descricao: "Devolução nº 7", tipoPagamento: "CARTEIRA DIGITAL" });
+  await bank.says([1, 125.4, "FOGUETE REFEICOES REPASSE"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/em aberto em 4 contas.*Devolução nº 7/);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 125_40]);
+  expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(4).fill("QUITADO"));
+});
+
+it("the first month's payout is for sales from before, and pays no instalments of what was sold since", async () => {
+  const bank = makeBank();
+  const sales = [28, 58, 88, 29, 59].map((days, place) => ({
+    ...{ tipoPagamento: "CARTAO CREDITO", pessoaNome: "Marajó Pagamentos", descricao: "Venda", key: newId() },
+    ...{ valor: place < 3 ? 93.27 : 33.12, valorVendido: place < 3 ? 96.65 : 34.3, vencimento: startOf(ago(-days)) },
+  }));
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  await bank.says([0, 386, "MARAJO PAGAMENTOS VENDAS CREDITO"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
+});

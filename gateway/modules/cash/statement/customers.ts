@@ -327,12 +327,12 @@ function explained(asked: Asked, { account, doubt, by }: Debtor): SameMoney[] {
 const distance = ({ paid }: Asked, { account }: Debtor): Cents =>
   Math.min(...[owedIn(account), owedIn(account) / 2].map((owed) => Math.abs(owed - paid)));
 
-/** What is open with customers and may be paid by the line. */
+/** What is open with customers and may be paid by the line. Whoever passes on what others have paid has ways of his own. */
 export const ofCustomers: Recogniser = (asked) =>
   debtorsFor(asked)
+    .filter(({ account }) => !account.some(({ title }) => title && isOperators(title)))
     .toSorted((one, other) => one.doubt - other.doubt || distance(asked, one) - distance(asked, other))
     .flatMap((debtor) => explained(asked, debtor));
 
 /** What card companies owe that the line names. */
-export const ofNamedCards: Recogniser = (asked) =>
-  asked.invoices.length ? undefined : about(asked, owedByNamedCards(asked.context, asked.line));
+export const ofNamedCards: Recogniser = (asked) => about(asked, owedByNamedCards(asked.context, asked.line));

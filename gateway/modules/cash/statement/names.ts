@@ -71,11 +71,11 @@ function isRelativeIn(words: readonly string[], name: readonly string[]): boolea
   return first > 0 && !isTold(words[first]!, name[0]!) && !isBanksWord(words[first - 1]!);
 }
 
+const lettersIn = (text: string): string[] => fold(withoutDay(text)).match(/[a-z]+/g) ?? [];
+
 /** How the name ends that a text tells, perhaps cut off. */
-function lastIn(text: string): string {
-  const words = fold(withoutDay(text)).split(/[^a-z]+/);
-  return words.findLast((word) => word && !FORMS.includes(word) && !isBanksWord(word)) ?? "";
-}
+const lastIn = (text: string): string =>
+  lettersIn(text).findLast((word) => !FORMS.includes(word) && !isBanksWord(word)) ?? "";
 
 /** Whether the text has other last names than this one: "Regina Cristina Moura" is not Regina Cristina Costa. */
 function isNamesakeIn(text: string, name: readonly string[]): boolean {
@@ -152,10 +152,13 @@ const isBanksWord = (word: string): boolean => BANKS_WORDS.test(word) || isBolet
 /** Whether the text tells only how money has come, and not from whom. */
 export const namesNobody = (text: string): boolean => wordsOf(text).every((word) => isBanksWord(word));
 
-/** Whether two texts may tell the same sender, however they cut him off: neither names anybody, or both begin alike. */
+/** Whether two texts may tell the same sender, however they cut him off; or neither tells any. */
 export function isSameSenderIn(...texts: [string, string]): boolean {
-  const [one, other] = texts.map((text) => wordsOf(text).find((word) => !isBanksWord(word)));
-  return one === other;
+  const [short, long] = texts
+    .map((text) => lettersIn(text).filter((word) => !isBanksWord(word) && !/^d[aeo]s?$/.test(word)))
+    .toSorted((one, other) => one.length - other.length);
+  const isAlike = (word: string) => long!.some((other) => other.startsWith(word) || word.startsWith(other));
+  return short!.length ? short!.every(isAlike) : !long!.length;
 }
 
 /** Whether two texts tell the same name, be it known here or not. */

@@ -85,6 +85,8 @@ export interface Sales {
   apart: number;
   /** What else speaks against them, as the `doubt` of a payout. */
   strange: number;
+  /** They were sold just before, and are due much later: nobody pays more than these. */
+  isEarly?: boolean;
 }
 
 /** These sales, on just the day on which they were expected. */
@@ -181,7 +183,7 @@ export function salesBehind(
   const ofAnyKind = owedByNamed(context, line, ABOUT_NOW);
   return [
     ...byDays(line, open, due),
-    ...unplanned(byDays(line, lately, nextDay)),
+    ...unplanned(byDays(line, lately, nextDay)).map((own) => ({ ...own, isEarly: true })),
     ...(ofAnyKind.length > open.length ? unplanned(byDays(line, ofAnyKind, due)) : []),
     // Whatever is late may come at last.
     ...dueDays(line, all).map((sales) => ({ sales, apart: 3, strange: UNPLANNED })),

@@ -140,8 +140,9 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
 
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
 function doubtOfFee({ usual, most = MOST_KEPT }: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
-  // They round each fee otherwise.
-  if (Math.abs(kept) <= sales.length) return 0;
+  // They round each fee otherwise, and may give back that of what went back.
+  const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
+  if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
   if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
   const whole = owedIn(sales) + backIn(refunds);
   // What goes back may go without its fee.
@@ -158,6 +159,7 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const payout = { ...own, ...beside, kept: owedIn(own.sales) - owedIn(bills) - backIn(refunds) - money.come };
   const fee = doubtOfFee(money, payout);
   if (fee === undefined) return [];
+  if (own.isEarly && payout.kept < -own.sales.length) return [];
   const unplanned = refunds.some(({ aReceber }) => aReceber) ? MISTYPED : 0;
   // Among the sales of other days, such a refund explains any amount.
   if (unplanned && (own.apart || own.strange)) return [];
@@ -323,7 +325,7 @@ function withMore({ come, usual = 0 }: Money, own: Sales): Payout[] {
   const kept = owedIn(own.sales) - come;
   const more = come - owedIn(own.sales) * (1 - usual);
   // Of a day's sales nobody forgets more than a few.
-  if (own.apart || kept >= 0 || more <= feeIn(own.sales) || more > come / 4) return [];
+  if (own.apart || own.isEarly || kept >= 0 || more <= feeIn(own.sales) || more > come / 4) return [];
   return [{ ...own, kept, isMore: true, doubt: own.strange + MISSING + (30 * more) / come }];
 }
 
@@ -421,7 +423,7 @@ export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson):
   kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
     ? owedByNow(context, line, owedByCards(context, line, AT_ANY_TIME)).filter(
         ({ title, due }) =>
-          [title!.createdAt!, due!].some((moment) => dayOf(moment) <= dayOf(line.data!)) &&
+          dayNumber(due) - dayNumber(line.data) <= GROUP_DAYS &&
           [undefined, title!.tipoPagamento].includes(kindIn(line)),
       )
     : [];

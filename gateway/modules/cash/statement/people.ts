@@ -12,7 +12,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
-import { fullyNamedIn, isNamedIn, mayBeNamedIn, sendersAmong, startsOf, withoutDay } from "./names.ts";
+import { fullyNamedIn, isNamedIn, isOtherIn, mayBeNamedIn, sendersAmong, startsOf, withoutDay } from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 /** Names by how their words begin. One that was changed since, or owes nothing more, stays, and does no harm. */
@@ -124,9 +124,9 @@ export function ofSender<One>(
   all: readonly One[],
   personOf: (one: One) => string | undefined,
 ): One[] {
-  const named = all.filter((one) => isNamedIn(line.descricao, personOf(one)));
-  if (!named.length) return [];
   const { descricao = "" } = line;
+  const named = all.filter((one) => isNamedIn(descricao, personOf(one)) && !isOtherIn(descricao, personOf(one) ?? ""));
+  if (!named.length) return [];
   const isSender = sendersAmong(knownPeople(context, [descricao]))(descricao);
   return named.filter((one) => isSender(personOf(one)));
 }

@@ -22,7 +22,7 @@ import { mayStand, standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
 import { launch, letterFor } from "./paying.ts";
 import { knownIn, maybeIn, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, SENT_BACK } from "./names.ts";
+import { isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
@@ -56,7 +56,20 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
   const isStrangers = ({ pessoaNome, descricao = "" }: MovimentoCaixaJson) =>
     !pessoaNome && isSameNameIn(line.descricao ?? "", descricao);
-  return [...ofSender(context, line, found, ({ pessoaNome }) => pessoaNome), ...found.filter(isStrangers)]
+  // Or who has paid for somebody else, and stands only in the bank's words. Round amounts come and go by chance.
+  const { caixaId, data = "", descricao = "" } = line;
+  const isRound = toCents(line.valor) % 10_00 === 0;
+  const told = lines(context)
+    .list({
+      match: { caixaId, valor: -line.valor!, situacao: "CONCILIADO" },
+      conditions: around([data], AGAIN_DAYS, 0, "data"),
+    })
+    .filter((one) => (isRound ? isSameNameIn : isSameSenderIn)(one.descricao ?? "", descricao))
+    .flatMap(movementsOfLine);
+  return [
+    ...ofSender(context, line, found, ({ pessoaNome }) => pessoaNome),
+    ...found.filter((one) => isStrangers(one) || told.includes(one.id!)),
+  ]
     .filter((one) => !isOfLetter(one))
     .slice(0, 1);
 }
