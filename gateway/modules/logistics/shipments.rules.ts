@@ -537,9 +537,13 @@ export function tellFailed(
   });
 }
 
-/** Who was on the road, as a user if he is one. */
-function driverOf(context: Context, { driverPersonId: id = "", driverName: name }: ShipmentJson): UserJson | undefined {
-  const { usuarioId = "" } = context.records(PersonSchema).find(id) ?? {};
+/** Who answers for what was on the road: the driver, or else the carrier; as a user if he is one. */
+function driverOf(context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): UserJson | undefined {
+  const {
+    id,
+    name,
+    usuarioId = "",
+  } = context.records(PersonSchema).find(driverPersonId || carrierPersonId || "") ?? {};
   return context.users.find(usuarioId) ?? (id ? { id, name } : undefined);
 }
 

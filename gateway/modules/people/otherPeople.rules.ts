@@ -26,11 +26,11 @@ const renamed = defineEvent({
   permission: creditRights,
 });
 
-const wordsOf = (...names: (string | undefined)[]): string[] =>
+export const wordsOf = (...names: (string | undefined)[]): string[] =>
   foldWords(names.join(" ")).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** The same first name, however it is spelt, or a longer or shorter form. */
-const isSameName = (one: string[], other: string[]): boolean =>
+export const isSameName = (one: string[], other: string[]): boolean =>
   soundOf(one[0] ?? "") === soundOf(other[0] ?? "") ||
   one.every((word) => other.includes(word)) ||
   other.every((word) => one.includes(word));

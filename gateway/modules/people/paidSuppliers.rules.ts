@@ -1,25 +1,30 @@
 /**
  * Whoever pays a supplier looks into his record for the name, the key or the account. What somebody changes there who doesn't look after
- * payables stands in the word of the week while bills are open, in his own words; another name or document calls at once.
+ * payables stands in the word of the week, in his own words; another name or document calls at once.
  */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { foldWords, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, mayHear } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { purchaseOrders } from "../purchasing/shared/orders.ts";
+import { isSameName, wordsOf } from "./otherPeople.rules.ts";
 
 const permission = "financeiro.contas_pagar.cria";
 const event = defineEvent({
   key: "financeiro.fornecedor.pagamento",
-  name: "Fornecedores com contas em aberto que mudaram",
-  description: "Alguém que não cuida das contas a pagar mudou nome, documento ou observações de quem está por receber",
+  name: "Fornecedores cujo cadastro mudou",
+  description: "Alguém que não cuida das contas a pagar mudou nome, documento ou observações de quem recebe da empresa",
   group: "financeiro",
   permission,
 });
 
-const nameOf = ({ name, cpfCnpj }: PersonJson): string => `${foldWords(name)} ${onlyCpfCnpj(cpfCnpj)}`;
+/** "Bom Jardim Doces" is still Bom Jardim. */
+const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
+  !isSameName(wordsOf(was.name), wordsOf(now.name)) ||
+  (Boolean(was.cpfCnpj) && onlyCpfCnpj(was.cpfCnpj) !== onlyCpfCnpj(now.cpfCnpj));
 const notesOf = ({ obs, customFields = {} }: PersonJson): string[] => [
   obs ?? "",
   ...Object.values(customFields).map(String),
@@ -30,12 +35,16 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const [was, person] = [before as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
   const known = notesOf(was);
   const notes = notesOf(person).filter((text) => !known.includes(text));
-  const isOther = nameOf(was) !== nameOf(person);
+  const isOther = isSomebodyElse(was, person);
   if (!isOther && !notes.length) return;
   const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
   const { user } = context.caller;
-  const owed = { tipo: "pag", situacao: "PENDENTE", pessoaId: id } as const;
-  if (!user || mayHear(context, permission, user) || !context.records(ContasSchema).exists({ match: owed })) return;
+  if (!user || mayHear(context, permission, user)) return;
+  // Who had money to get, or has an order, will have some again.
+  const isPaid =
+    context.records(ContasSchema).exists({ match: { tipo: "pag", pessoaId: id } }) ||
+    purchaseOrders(context).exists({ match: { vendorId: id } });
+  if (!isPaid) return;
   const words = isOther
     ? [`${was.name} → ${person.name}`]
     : notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`);
@@ -43,7 +52,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     about: isOther ? "nomes" : "",
     names: words,
     titleOf: (count) =>
-      `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que tem` : `${count} cadastros de quem tem`} contas a receber da empresa`,
+      `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
     isUsual: !isOther,
     ...(!isOther && { callsFrom: Infinity }),
     leastOfWeek: 1,
