@@ -181,6 +181,12 @@ export function demandSeen<Row extends object>(
   throw new Refusal(409, "CHANGED_MEANWHILE", text);
 }
 
+/** Who has written a document: whoever began it, and each colleague who has changed it since. */
+export function writersOf({ caller }: Context, known = ""): string {
+  const names = known.split(", ").filter(Boolean);
+  return [...new Set([...names, caller.user?.name ?? "Sistema"])].join(", ");
+}
+
 /** For joint changes: which of the chosen records are deleted by now, one sentence each. `unnamed`: "Um produto". */
 export function goneOf(context: Context, desc: DescMessage, ids: readonly string[], unnamed: string): string[] {
   return ids

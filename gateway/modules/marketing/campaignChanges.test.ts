@@ -92,6 +92,20 @@ it("sends what the sender has seen, and not what a colleague has made of it sinc
   expect(await send()).toBe("done");
 });
 
+it("who changes the text of a planned campaign is who sends it", async () => {
+  const { id, creativeId } = await make(phones(1), { scheduledAt: "2026-05-05T15:00:00Z" });
+  await call("POST", `campaigns/${id}/schedule`);
+  expect((await read(id)).sentByName).toBe(ana.user.name);
+  const bia = colleague("marketing.criativo.altera", "marketing.campanha.cria");
+  await call(
+    "PUT",
+    "creatives",
+    { id: creativeId, creative: { textContent: "Outra" }, updateMask: { paths: ["text_content"] } },
+    bia,
+  );
+  expect((await read(id)).sentByName).toBe("Bia");
+});
+
 it("keeps back a message that was deleted while it waited, and ends the campaign without it", async () => {
   const contacts = phones(3);
   const { id } = await make(contacts);

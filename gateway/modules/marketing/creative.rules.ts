@@ -11,6 +11,7 @@ import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
 import { importDesign } from "./canva.ts";
 import { textRevision } from "./content.ts";
+import { keep } from "./counters.ts";
 import { demandSender } from "./dispatch.ts";
 
 const service = CreativeService.method;
@@ -32,11 +33,15 @@ rule(service.create, (request, context, generic) =>
 );
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
+    const campaigns = context.records(CampaignSchema);
     const before = context.records(CreativeSchema).get(request.id || request.creative?.id || "");
     const creative = completed(context, generic(request).creative!);
     const match = { creativeId: creative.id, status: "CAMPAIGN_STATUS_SCHEDULED" } as const;
-    if (textRevision(creative) !== textRevision(before) && context.records(CampaignSchema).exists({ match }))
-      demandSender(context);
+    const planned = textRevision(creative) === textRevision(before) ? [] : campaigns.list({ match, limit: 0 });
+    if (planned.length) demandSender(context);
+    // Who changes what will be said is who says it.
+    const { id: sentBy, name: sentByName } = context.user;
+    for (const campaign of planned) keep(context, { ...campaign, sentBy, sentByName });
     return { creative };
   }),
 );

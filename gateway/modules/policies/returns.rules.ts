@@ -593,8 +593,14 @@ function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: De
   });
 }
 
-/** Whoever finishes a return gives away what he has seen, and not what a colleague has written into it since. */
-function demandSeenValue(context: Context, record: DevolucaoJson, seen: number | undefined): void {
+/** Whoever finishes a return gives away what he has seen to whom he has seen, and not what a colleague has written into it since. */
+function demandSeenValue(context: Context, record: DevolucaoJson, seen?: number, customerId?: string): void {
+  if (customerId !== undefined && customerId !== (record.pessoa?.id ?? ""))
+    throw new Refusal(
+      409,
+      "CHANGED_MEANWHILE",
+      `${labelOf(record)} mudou enquanto estava aberta: agora é de ${record.pessoa?.nome || "ninguém"}. Confira o cliente e finalize de novo.`,
+    );
   if (seen === undefined) return;
   const { whole, owed } = refundFor(context, record);
   if (whole + owed !== toCents(seen))
@@ -615,6 +621,7 @@ rule(
       devolverDinheiro = false,
       devolverComoPagou = false,
       valorVisto,
+      clienteVisto,
       countedBefore,
     },
     context,
@@ -644,7 +651,7 @@ rule(
       demandPending(stored);
       const record = completed(context, stored);
       if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
-      demandSeenValue(context, record, valorVisto);
+      demandSeenValue(context, record, valorVisto, clienteVisto);
       const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
       if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
       demandSale(context, record);

@@ -224,6 +224,10 @@ it("no recipe within recipes grows so large that everybody waits for it, not eve
   const grown = save({ ...get(dough.id!), ...of(sugar, 10) });
   expect(await outcome(grown)).toContain("Mesa teria mais de 3000 componentes");
   expect(await outcome(save({ ...get(dough.id!), ...of(sugar, 1), nome: "Massa fina" }))).toBe("done");
+  const layers = async () => {
+    for (let level = 0; level < 9; level++) whole = await create({ nome: "Camada", ...of(whole.id, 1) });
+  };
+  expect(await outcome(layers())).toContain("mais de 10 níveis");
 });
 
 it("goods are counted by size or not at all: a product with stock of its own does not become one with variations", async () => {

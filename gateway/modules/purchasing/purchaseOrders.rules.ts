@@ -33,6 +33,7 @@ import { defineApproval, demandApproval, type Measures } from "../approvals/shar
 import { reportAnswer } from "../reports/shared/files.ts";
 import {
   changePurchaseOrder,
+  contentsOf,
   createPurchaseOrder,
   demandDraft,
   orderLabel,
@@ -292,17 +293,6 @@ export function demandConsent(context: Context, order: PurchaseOrderJson): void 
   demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
 }
 
-/** Members that the supplier sees, for detecting changes. */
-const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
-  vendorId,
-  items: items.map(({ productId, variationProductId, quantity, unitPrice }) => [
-    variationProductId || productId,
-    quantity,
-    unitPrice,
-  ]),
-  amounts: [order.freightAmount, order.insuranceAmount, order.otherAmount, order.discountAmount].map(toCents),
-});
-
 rule(method.issue, ({ id, shown }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
     // Issued already, by a call whose answer was lost.
@@ -395,9 +385,12 @@ rule(method.reopen, ({ id }, context) => ({
 
 // --- Printing
 
-rule(method.report, async ({ id = "" }, context) => ({
-  response: await reportAnswer(context, { modulo: "purchase_order_impressao", data: purchaseOrders(context).get(id) }),
-}));
+rule(method.report, async ({ id = "" }, context) => {
+  const { createdByName, ...order } = purchaseOrders(context).get(id);
+  // Named beside the buyer, where it is somebody else.
+  const data = createdByName === order.buyerName ? order : { ...order, createdByName };
+  return { response: await reportAnswer(context, { modulo: "purchase_order_impressao", data }) };
+});
 
 rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context) => ({
   response: await reportAnswer(context, {

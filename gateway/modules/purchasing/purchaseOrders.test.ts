@@ -340,15 +340,21 @@ it("an item that is sent again after a lost answer is one item, as it was typed 
   expect((await add(5)).purchaseOrder).toMatchObject({ totalAmount: 1230, items: [{}, { id: "own", quantity: 5 }] });
 });
 
-it("nobody issues another order than the one on his screen", async () => {
+it("nobody issues another order than the one on his screen, and whoever has changed it is named", async () => {
   const shown = order;
+  companies.system.users.create({ ...shop.user, name: "Elisa" }, "elisa");
+  const elisa = companies.as("elisa");
   await new Promise((resolve) => setTimeout(resolve, 5));
-  await ask("POST", `/purchase-orders/${order.id}/items`, { item: { productId: jar, quantity: 30, unitPrice: 12 } });
+  const item = { productId: jar, quantity: 30, unitPrice: 12 };
+  await ask("POST", `/purchase-orders/${order.id}/items`, { item }, elisa);
   expect(await outcome(step("issue", { shown }))).toMatch(
     /CHANGED_MEANWHILE: O pedido mudou.*agora é Vidros Sul, R\$.1\.585,00/,
   );
   const { purchaseOrder } = await ask<{ purchaseOrder: PurchaseOrderJson }>("GET", `/purchase-orders/${order.id}`);
-  expect(await step("issue", { shown: purchaseOrder })).toMatchObject({ status: "PURCHASE_ORDER_STATUS_ISSUED" });
+  expect(await step("issue", { shown: purchaseOrder })).toMatchObject({
+    status: "PURCHASE_ORDER_STATUS_ISSUED",
+    createdByName: `${shop.user.name}, Elisa`,
+  });
 });
 
 it("an old page saves its header only, and nothing that the supplier was told", async () => {

@@ -49,6 +49,7 @@ const reports: ReportDefinition[] = [
             { text: "{paymentTerms}", label: "Condições de pagamento", when: "paymentTerms" },
             { text: "{expectedDeliveryDate|data}", label: "Previsão de entrega", when: "expectedDeliveryDate" },
             { text: "{buyerName}", label: "Comprador", when: "buyerName" },
+            { text: "{createdByName}", label: "Lançado por", when: "createdByName" },
           ],
         },
         {

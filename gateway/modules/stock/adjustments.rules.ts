@@ -4,6 +4,7 @@ import {
   AjusteEstoqueService,
   type AjusteEstoqueJson,
   type ProdutoJson as LineJson,
+  type RecontagemJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -15,6 +16,9 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
+import { recountedText } from "../../../src/modules/stock/shared/recounted.ts";
+import { writersOf } from "../../core/colleagues.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { answerOf } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -58,6 +62,35 @@ function withLines(
 
 const wholeCount = (context: Context, id: string) => answerOf(AjusteEstoqueService.method.get, { id }, context);
 
+/** More of them than anybody reads. */
+const MOST_RECOUNTED = 500;
+
+/** What colleagues have counted as missing is noted when somebody else makes it less so: he may have taken it. */
+function withRecounted(context: Context, adjustment: AjusteEstoqueJson, before: readonly LineJson[]): RecontagemJson[] {
+  const { id: usuarioId = "", name: usuarioNome } = context.caller.user ?? {};
+  const known = new Map(adjustment.recontagens?.map((one) => [one.linhaId, one]));
+  for (const { id: linhaId = "", produtoNome, usuarioIds = [], diferenca = 0, ...line } of before) {
+    const now = countLine(context, adjustment, linhaId);
+    const found = (now?.diferenca ?? 0) - diferenca;
+    const contadorIds = usuarioIds.filter((one) => one !== usuarioId);
+    const first = known.get(linhaId);
+    const isNews = contadorIds.length > 0 && diferenca < 0 && found > 0 && known.size < MOST_RECOUNTED;
+    if (!found || !(first || isNews)) continue;
+    // Counted as before again.
+    if (first && now?.quantidade !== undefined && now.quantidade <= first.quantidade!) {
+      known.delete(linhaId);
+      continue;
+    }
+    known.set(linhaId, {
+      ...{ linhaId, produtoNome, contadorIds, contadorNome: line.usuarioNome, quantidade: line.quantidade },
+      ...first,
+      ...{ usuarioId, usuarioNome, novaQuantidade: now?.quantidade },
+      valor: round((first?.valor ?? 0) + found * (line.custoUnitario ?? 0)),
+    });
+  }
+  return [...known.values()];
+}
+
 interface Change {
   saved?: LineJson[];
   removed?: LineJson;
@@ -68,8 +101,15 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
   return context.transaction(() => {
     const adjustment = adjustments(context).get(id);
     demandOpen(adjustment);
-    const { saved = [], removed, pedidosNoLocal = adjustment.pedidosNoLocal } = change(adjustment);
-    const next = { ...saveLines(context, adjustment, saved, removed), pedidosNoLocal };
+    const { saved = [], removed, pedidosNoLocal } = change(adjustment);
+    // Orders are marked by whoever finalises.
+    const before = pedidosNoLocal ? [] : [...saved, removed].flatMap((line) => line?.id ?? []);
+    const lines = before.flatMap((lineId) => countLine(context, adjustment, lineId) ?? []);
+    const next = {
+      ...saveLines(context, adjustment, saved, removed),
+      pedidosNoLocal: pedidosNoLocal ?? adjustment.pedidosNoLocal,
+      recontagens: withRecounted(context, adjustment, lines),
+    };
     return withLines(context, adjustments(context).update(id, next, { version: false }), since);
   });
 }
@@ -113,6 +153,7 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
     ...expected(context, adjustment, { ...line, contadoEm: moment }),
     contadoEm: moment ?? new Date().toISOString(),
     usuarioNome: context.caller.user?.name,
+    usuarioIds: [context.caller.user?.id ?? ""],
   };
 }
 
@@ -127,7 +168,7 @@ function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson 
 }
 
 /** Adds goods found in a second place to the first count, whose balance stays. */
-function added(line: LineJson, more: LineJson): LineJson {
+function added(context: Context, line: LineJson, more: LineJson): LineJson {
   const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
   return {
@@ -136,6 +177,8 @@ function added(line: LineJson, more: LineJson): LineJson {
     quantidade,
     serial,
     contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])],
+    usuarioNome: writersOf(context, line.usuarioNome),
+    usuarioIds: [...new Set([...(line.usuarioIds ?? []), context.caller.user?.id ?? ""])],
   };
 }
 
@@ -253,7 +296,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto: sent = {
       refuseSetApart(context, productIdOf(produto), produto.serial);
       const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
       if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, ...expected(context, adjustment, line) }] };
-      if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
+      if (stored && isCounted(stored)) return { saved: [added(context, stored, line)] };
       return {
         saved: [
           { ...counted(context, adjustment, line), id: stored?.id ?? id },
@@ -496,7 +539,38 @@ function missingControlled(context: Context, ajusteId: string): string[] {
     );
 }
 
-async function finalise(context: Context, ajusteId: string) {
+const recounted = defineEvent({
+  key: "estoque.ajuste.recontado",
+  name: "Contagens suas que um colega mudou",
+  description: "Um colega finalizou um ajuste de estoque em que falta menos do que você contou, porque ele o mudou",
+  group: "estoque",
+});
+
+/** Whoever finalises a count has read what others have changed in it; of what he has changed himself, those hear who had counted. */
+function tellRecounted(context: Context, adjustment: AjusteEstoqueJson, seen: number | undefined): void {
+  const { id = "", recontagens = [] } = adjustment;
+  if (seen !== undefined && recontagens.length > seen)
+    throw new Refusal(
+      409,
+      "CHANGED_MEANWHILE",
+      `${labelOf(adjustment)} mudou enquanto você o conferia. ${recountedText(recontagens.slice(seen))} Confira e finalize de novo.`,
+    );
+  const { user } = context.caller;
+  const own = recontagens.filter(({ usuarioId }) => usuarioId === user?.id);
+  for (const userId of new Set(own.flatMap(({ contadorIds = [] }) => contadorIds)))
+    notify(
+      context,
+      {
+        event: recounted,
+        title: `${user?.name} finalizou o ajuste nº ${adjustment.numero} e mudou o que você contou`,
+        body: recountedText(own.filter(({ contadorIds = [] }) => contadorIds.includes(userId))),
+        actionUrl: `/ajustes-estoque?id=${id}`,
+      },
+      [userId],
+    );
+}
+
+async function finalise(context: Context, ajusteId: string, seen?: number) {
   // Finish interrupted bookings first, which may concern this count or the same goods.
   const earlier = earlierPieces(context, "stockCount");
   if (earlier) await earlier;
@@ -508,6 +582,7 @@ async function finalise(context: Context, ajusteId: string) {
   const lines = countLines(context, adjustment).filter(isCounted);
   if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
   const products = [...Map.groupBy(lines, productIdOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
+  tellRecounted(context, adjustment, seen);
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
   const controladosEmFalta = missingControlled(context, ajusteId);
@@ -516,8 +591,8 @@ async function finalise(context: Context, ajusteId: string) {
     : wholeCount(context, ajusteId);
 }
 
-rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) =>
-  oneByOne(context, "stockCount", () => finalise(context, ajusteId)),
+rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "", recontagensVistas }, context) =>
+  oneByOne(context, "stockCount", () => finalise(context, ajusteId, recontagensVistas)),
 );
 
 // --- Supplier's notes for goods that were counted before

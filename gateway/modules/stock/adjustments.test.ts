@@ -17,6 +17,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
@@ -66,6 +67,29 @@ it("books what was missing when it was counted, so that sales during the count s
     "não muda mais",
   );
   expect(await outcome(ask(`/${ajusteId}`, {}, "DELETE"))).toContain("não pode ser excluído");
+});
+
+it("whoever finalises a count reads what a colleague has made of missing goods, and hears of it when he does it himself", async () => {
+  const bruno = shop.system.users.create({ ...ana.user, name: "Bruno" }, "bruno");
+  const call = (by: Context, path: string, body: object) =>
+    shop.call<{ ajusteEstoque: AjusteEstoqueJson }>(by, "POST", `/ajuste-estoque${path}`, body);
+  for (const finaliser of [ana, shop.as(bruno.id!)]) {
+    const vinho = `vinho ${finaliser.user.name}`;
+    product(vinho, 10);
+    const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+    const count = { ajusteId, produto: { produtoId: vinho, quantidade: 5 } };
+    await call(ana, "/produto", count);
+    const { ajusteEstoque } = await call(shop.as("bruno"), "/produto", count);
+    expect(ajusteEstoque).toMatchObject({
+      produtos: [{ quantidade: 10, usuarioNome: `${ana.user.name}, Bruno` }],
+      recontagens: [{ contadorNome: ana.user.name, quantidade: 5, usuarioNome: "Bruno", novaQuantidade: 10 }],
+    });
+    expect(await outcome(call(finaliser, "/finaliza", { ajusteId, recontagensVistas: 0 }))).toContain("(Bruno)");
+    await call(finaliser, "/finaliza", { ajusteId, recontagensVistas: 1 });
+  }
+  expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toEqual([
+    expect.stringContaining("Bruno finalizou o ajuste nº"),
+  ]);
 });
 
 it("what is put together at the sale is neither counted nor entered by hand: its stock is that of its parts", async () => {

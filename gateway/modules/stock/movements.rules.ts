@@ -15,7 +15,7 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
-import { demandOwnWork } from "../../core/colleagues.ts";
+import { demandOwnWork, demandSeen, writersOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
@@ -91,6 +91,13 @@ const withTotals = (movement: StockMovementJson): StockMovementJson => {
   return { ...movement, produtos, total: fromCents(cents) };
 };
 
+/** What goes into the stock and is owed, for detecting changes. */
+const contentsOf = ({ pessoa = {}, parcelas = [], produtos = [] }: StockMovementJson) => [
+  pessoa.id || pessoa.nome || "",
+  parcelas.map(({ vencimento = "", valor }) => [vencimento && dayOf(vencimento), toCents(valor)]),
+  produtos.map((item) => [productIdOf(item), item.quantidade ?? 0, item.valorUnitario ?? 0]),
+];
+
 /** Numbers the instalments: "1/3". Their payables are linked when the document is finalised. */
 const numbered = (parcelas: readonly ParcelaJson[] = []): ParcelaJson[] =>
   parcelas.map(({ contaPagarId: _1, ...parcela }, index) => ({
@@ -107,7 +114,8 @@ function changeItems(
     const movement = movements(context).get(id);
     demandPending(movement);
     const produtos = change([...(movement.produtos ?? [])], movement);
-    return { stockMovement: movements(context).update(id, withTotals({ ...movement, produtos }), { version: false }) };
+    const next = withTotals({ ...movement, produtos, userName: writersOf(context, movement.userName) });
+    return { stockMovement: movements(context).update(id, next, { version: false }) };
   });
 }
 
@@ -186,7 +194,8 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
     if ((next.planoContaId || "") !== (stored.planoContaId || ""))
       demandPostable(context, next.planoContaId, "stockMovement.planoContaId");
     demandPending(stored);
-    return { stockMovement: movements(context).update(stored.id!, next) };
+    const userName = writersOf(context, stored.userName);
+    return { stockMovement: movements(context).update(stored.id!, { ...next, userName }) };
   }),
 );
 
@@ -378,7 +387,7 @@ const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>):
     return work();
   });
 
-rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefore }, context) =>
+rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefore, shown }, context) =>
   inTurn(context, async () => {
     const movement = movements(context).get(movementId);
     const isOver = ({ situacao }: StockMovementJson) => situacao === "FINALIZADA";
@@ -386,6 +395,7 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefo
       demandOwnWork(context, StockMovementSchema, movementId, isOver, "Esta movimentação já foi finalizada");
       return { stockMovement: movement };
     }
+    if (shown) demandSeen(movement, shown, contentsOf, { what: labelOf(movement) });
     const contagemId = countBefore(context, movement, countedBefore);
     if (contagemId !== movement.contagemId)
       movements(context).update(movementId, { ...movement, contagemId }, { version: false });

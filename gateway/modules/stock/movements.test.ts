@@ -47,6 +47,20 @@ async function entry() {
   return id;
 }
 
+it("who finalises an entry owes to whom he has seen, and each colleague who has changed it is named", async () => {
+  const id = await entry();
+  const shown = await ask(`/${id}`, {}, "GET");
+  shop.system.users.create({ ...ana.user, name: "Bruno" }, "bruno");
+  const stockMovement = { pessoa: { id: "p2", nome: "Souza" } };
+  await breath();
+  await shop.call(shop.as("bruno"), "PUT", `/stock-movement/${id}`, {
+    ...{ id, stockMovement, updateMask: { paths: ["pessoa"] } },
+  });
+  expect(await outcome(ask("/finaliza", { movementId: id, shown }))).toContain("CHANGED_MEANWHILE");
+  expect(await ask(`/${id}`, {}, "GET")).toMatchObject({ userName: `${ana.user.name}, Bruno`, situacao: "PENDENTE" });
+  await ask(`/${id}`, {}, "DELETE");
+});
+
 it("an entry brings its goods and makes its payables once, and takes all of it back", async () => {
   const id = await entry();
   const first = await ask("/finaliza", { movementId: id });

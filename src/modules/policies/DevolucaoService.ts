@@ -295,6 +295,7 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
       devolverDinheiro: refund === "cash",
       devolverComoPagou: refund === "asPaid",
       valorVisto: this.valorVisto,
+      clienteVisto: this.record.pessoa?.id,
     };
     const { devolucao, avisos = [] } = await askingForCount((counted) =>
       this.call(calls.finaliza, { ...request, ...counted }),

@@ -196,7 +196,8 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     ajusteId = this.record.id,
   ): Promise<AjusteEstoqueJson & { avisos: string[]; controladosEmFalta?: string[] }> {
     try {
-      const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
+      const recontagensVistas = this.record.recontagens?.length ?? 0;
+      const answer = await this.call(calls.finalizaAjuste, { ajusteId, recontagensVistas }, { timeout: 120_000 });
       const { avisos = [], controladosEmFalta } = answer;
       return { ...this.take(answer), avisos, controladosEmFalta };
     } catch (failure) {

@@ -281,9 +281,14 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     return this.take(stockMovement!);
   }
 
-  /** Resolves once the goods have moved and the payables stand. Asked again, it answers the same document. */
-  async finalizaMovimento(id: string): Promise<{ record: StockMovementJson }> {
-    const work = askingForCount((counted) => this.call(calls.finaliza, { movementId: id, ...counted }));
+  /**
+   * Resolves once the goods have moved and the payables stand. Asked again, it answers the same document. One that says something else than
+   * the user has `seen` is refused.
+   */
+  async finalizaMovimento(id: string, seen?: StockMovementJson): Promise<{ record: StockMovementJson }> {
+    const { updatedAt, fields, pessoa, parcelas, produtos } = seen ?? {};
+    const shown = seen && { updatedAt, fields, pessoa, parcelas, produtos };
+    const work = askingForCount((counted) => this.call(calls.finaliza, { movementId: id, shown, ...counted }));
     return this.brought(id, "FINALIZADA", work);
   }
 

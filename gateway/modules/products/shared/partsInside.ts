@@ -7,50 +7,61 @@ import { invalid } from "../../../core/errors.ts";
 
 type Whole = Pick<ProdutoJson & ServicoJson, "id" | "nome" | "composto" | "composicao">;
 
-/** More parts than anything has: put together at the sale, and made before with all that goes into it. */
-const MOST_SOLD = 300;
-const MOST_MADE = 3000;
+interface Size {
+  parts: number;
+  levels: number;
+}
+
+/** More than anything has: put together at the sale, and made before with all that goes into it. */
+const LARGEST = { sold: { parts: 300, levels: 10 }, made: { parts: 3000, levels: 10 } };
 
 /** How many parts there are in it, with those inside them. What was made before a sale is one part there. */
-function countParts(context: Context, whole: Whole, isSale: boolean, known: Map<string, number>): number {
-  if (!whole.composto || (isSale && !isKit(whole))) return 0;
-  return (whole.composicao ?? []).reduce((count, { itemId = "" }) => {
+function sizeOf(context: Context, whole: Whole, way: keyof typeof LARGEST, known: Map<string, Size>): Size {
+  const size = { parts: 0, levels: 0 };
+  if (!whole.composto || (way === "sold" && !isKit(whole))) return size;
+  for (const { itemId = "" } of whole.composicao ?? []) {
     if (!known.has(itemId)) {
       const part = context.records(ProdutoSchema).find(itemId) ?? context.records(ServicoSchema).find(itemId);
       // Old recipes may contain themselves.
-      known.set(itemId, 0);
-      known.set(itemId, part ? countParts(context, part, isSale, known) : 0);
+      known.set(itemId, { parts: 0, levels: 0 });
+      if (part) known.set(itemId, sizeOf(context, part, way, known));
     }
-    return count + 1 + known.get(itemId)!;
-  }, 0);
+    const inner = known.get(itemId)!;
+    size.parts += 1 + inner.parts;
+    size.levels = Math.max(size.levels, 1 + inner.levels);
+  }
+  return size;
 }
 
 /** Whatever has it among its parts, or among theirs. */
 function wholesWith(context: Context, id: string): Whole[] {
   const wholes = new Map<string, Whole>();
-  const waiting = [id];
-  for (const itemId of waiting)
-    for (const schema of [ProdutoSchema, ServicoSchema])
-      for (const whole of context.records(schema).list({ match: { "composicao[*].itemId": itemId }, limit: 0 })) {
-        if (wholes.has(whole.id!)) continue;
-        wholes.set(whole.id!, whole);
-        waiting.push(whole.id!);
-      }
+  for (let ids = [id]; ids.length;) {
+    const match = { "composicao[*].itemId": ids };
+    const found = [ProdutoSchema, ServicoSchema]
+      .flatMap((schema): Whole[] => context.records(schema).list({ match, limit: 0 }))
+      .filter((whole) => !wholes.has(whole.id!));
+    for (const whole of found) wholes.set(whole.id!, whole);
+    ids = found.map((whole) => whole.id!);
+  }
   return [...wholes.values()];
 }
 
+const exceeds = (one: Size, other: Size): boolean => one.parts > other.parts || one.levels > other.levels;
+
 /** Refuses parts with which this product or service, or what is made of it, would have too many. */
 export function demandFewInside(context: Context, changed: Whole, stored: Whole = {}): void {
-  for (const [isSale, most] of [[true, MOST_SOLD] as const, [false, MOST_MADE] as const]) {
-    const count = countParts(context, changed, isSale, new Map());
-    if (count <= countParts(context, stored, isSale, new Map())) continue;
-    const known = new Map(changed.id ? [[changed.id, count]] : []);
-    const tooLarge = [changed, ...(changed.id ? wholesWith(context, changed.id) : [])].find(
-      (whole) => (whole === changed ? count : countParts(context, whole, isSale, known)) > most,
-    );
+  for (const way of ["sold", "made"] as const) {
+    const size = sizeOf(context, changed, way, new Map());
+    if (!exceeds(size, sizeOf(context, stored, way, new Map()))) continue;
+    const most = LARGEST[way];
+    const known = new Map(changed.id ? [[changed.id, size]] : []);
+    const tooLarge = exceeds(size, most)
+      ? changed
+      : wholesWith(context, changed.id ?? "").find((whole) => exceeds(sizeOf(context, whole, way, known), most));
     if (tooLarge)
       throw invalid(
-        `${tooLarge.nome} teria mais de ${most} componentes, com os que estão dentro de outros.`,
+        `${tooLarge.nome} teria mais de ${most.parts} componentes, com os que estão dentro de outros, ou mais de ${most.levels} níveis deles.`,
         "composicao",
       );
   }

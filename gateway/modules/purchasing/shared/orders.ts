@@ -6,6 +6,8 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { toCents } from "../../../../src/core/money/money.ts";
+import { isAlike } from "../../../../src/core/services/bothChanged.ts";
 import {
   AWAITED,
   DRAFT,
@@ -16,6 +18,7 @@ import {
   withTotals,
 } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
+import { writersOf } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -151,7 +154,18 @@ export function quantitiesOnOrder(context: Context, { withDrafts = false } = {})
   return quantities;
 }
 
-/** Changes an order and stores it with its totals. */
+/** Members that the supplier sees, for detecting changes. */
+export const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
+  vendorId,
+  items: items.map(({ productId, variationProductId, quantity, unitPrice }) => [
+    variationProductId || productId,
+    quantity,
+    unitPrice,
+  ]),
+  amounts: [order.freightAmount, order.insuranceAmount, order.otherAmount, order.discountAmount].map(toCents),
+});
+
+/** Changes an order and stores it with its totals. Whoever changes what is ordered has written it too. */
 export function changePurchaseOrder(
   context: Context,
   id: string | undefined,
@@ -161,7 +175,10 @@ export function changePurchaseOrder(
   return context.transaction(() => {
     const order = purchaseOrders(context).get(id ?? "");
     const changed = change(order);
-    return changed === order ? order : purchaseOrders(context).update(order.id!, settledOrder(changed), { version });
+    if (changed === order) return order;
+    const isSame = isAlike(contentsOf(changed), contentsOf(order));
+    const createdByName = isSame ? order.createdByName : writersOf(context, order.createdByName);
+    return purchaseOrders(context).update(order.id!, settledOrder({ ...changed, createdByName }), { version });
   });
 }
 
