@@ -21,6 +21,7 @@ import { bookPayment, dateBack, lowerPayable, makeTitles, titles } from "../titl
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
+import { turns } from "./shared/turns.ts";
 import { ago, testBank, type TestBank } from "./testBank.ts";
 
 let shop: TestCompanies;
@@ -1539,4 +1540,19 @@ it("a rent that differs each month is asked about, though nobody has said whose 
   expect(await launched(bank, -1892)).toMatch(/Gaspar Milhomem tem .+1\.892,00 pagam o que vence primeiro/);
   expect([await launched(bank, -5097.44, "SIM"), await launched(bank, -1892, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(rent), titles(ana).get(wage).valorAberto]).toEqual([true, 2838]);
+});
+
+it("cash that was typed as Pix, as the till's count has found, is nobody's Pix of the days before", async () => {
+  const bank = makeBank();
+  const { id: turnoId } = turns(ana).create({});
+  bank.books(30, 99.83, { tipoPagamento: "PIX", turnoId });
+  const apuracoes = [
+    { modalidade: "DINHEIRO", diferenca: 99.83 },
+    { modalidade: "PIX", diferenca: -99.83 },
+  ];
+  ana
+    .records(FechamentoCaixaSchema)
+    .create({ situacao: "ACEITO", turnoId, dataHoraFinal: startOf(ago(29)), apuracoes });
+  await bank.says([33, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"]);
+  expect(await launched(bank, 99.83)).toBe("done");
 });

@@ -177,7 +177,9 @@ export const waitingForLine: Recogniser = (asked) => {
 export const bookedForOther: Recogniser = (asked) => {
   const { context, line } = asked;
   const { caixaId, valor, data = "" } = line;
-  const booked = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS));
+  const booked = withoutLines(context, standingAround(context, line, { valor }, TWIN_DAYS)).filter((one) =>
+    mayStand(context, one),
+  );
   const open = lines(context).list({
     match: { caixaId, valor, situacao: "PENDENTE" },
     conditions: around([data], TWIN_DAYS, TWIN_DAYS, "data"),
