@@ -396,8 +396,9 @@ export function formerBuyer(
 
 // --- Closing
 
-export const money = (cents: Cents): string =>
-  fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+/** Made once, since that takes longer than a payment's other texts together. */
+const inReais = new Intl.NumberFormat("pt-BR", { style: "currency", currency: "BRL" });
+export const money = (cents: Cents): string => inReais.format(fromCents(cents));
 
 export const lessThanPaid = (total: number, paid: number): Refusal =>
   invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);

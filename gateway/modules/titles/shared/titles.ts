@@ -442,8 +442,10 @@ export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefin
 export function methodAt(context: Context, id = "", moment = ""): PaymentMethodJson | undefined {
   if (!id) return undefined;
   const methods = context.records(PaymentMethodSchema);
+  const now = methods.find(id);
+  if (now?.updatedAt && now.updatedAt <= moment) return now;
   const then = methods.versions(id).find(({ at, action }) => at <= moment && action !== "DELETE");
-  return then ? (then.data as PaymentMethodJson) : methods.find(id);
+  return then ? (then.data as PaymentMethodJson) : now;
 }
 
 /** Fine and interest of the payment method; an instalment may have its own interest. */
