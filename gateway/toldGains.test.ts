@@ -814,6 +814,9 @@ it("so does what leads many customers' money elsewhere, in texts and links that 
   await config({ templateEmailDispatched: "Seu pedido {{pedido.numero}} está a caminho. Pague na entrega, no Pix." });
   await creative('<p>5% no Pix: <a href="https://instagram.example/loja">conheça</a></p>');
   await creative("<p>Sua conta venceu. Pague pelo link {{cobranca.link}} ou pelo QR Code {{cobranca.qrCode}}</p>");
+  // What only sells is no news, nor is a sentence that was told before.
+  await creative("<p>Chegaram os queijos! Prove até as 18h, com 10% de desconto. Pague na entrega, no Pix.</p>");
+  await creative("<p>Chegaram os vinhos. Sua conta venceu.</p>");
   expect([called(), toldOf("Valdir")]).toEqual([[], ["Valdir mudou 3 textos para muitos clientes hoje"]]);
   await config({ templateEmailDispatched: "Nossa chave Pix mudou: pague {{pedido.valor}} por 31911110000." });
   await config({ publicTrackingUrl: "https://entregas.example/rastreio" });

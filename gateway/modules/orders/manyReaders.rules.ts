@@ -1,7 +1,7 @@
 /**
  * What many customers read in the company's name, or what the system writes to them by itself, may lead their money elsewhere as the texts
- * of one document do, and nobody looks through these registers. So whoever looks after users finds the first words of each new text in the
- * word of the week, and is called where one surely names somebody else's key, account or page.
+ * of one document do, and nobody looks through these registers. So whoever looks after users finds each new sentence about money, or with
+ * somebody else's number or address, in the word of the week, and is called where one surely names another key, account or page.
  */
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
@@ -25,7 +25,7 @@ import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, mayHear, members } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
-import { directs, ownContacts, textsIn } from "./shared/payees.ts";
+import { contactsIn, directs, ownContacts, textsIn } from "./shared/payees.ts";
 
 /** With the members that lead customers somewhere by themselves. */
 const kinds = new Map<string, string[]>([
@@ -50,7 +50,7 @@ const kinds = new Map<string, string[]>([
 ]);
 
 const permission = "sistema.usuario.altera";
-const elsewhere = defineEvent({
+const leading = defineEvent({
   key: "comunicacao.pagamento",
   name: "Textos para muitos clientes que dizem onde pagar",
   description:
@@ -61,7 +61,8 @@ const elsewhere = defineEvent({
 const changed = defineEvent({
   key: "comunicacao.textos",
   name: "Textos novos para muitos clientes",
-  description: "As primeiras palavras do que cada colega escreveu para muitos clientes: só no resumo da semana",
+  description:
+    "O que cada colega escreveu para muitos clientes sobre pagamentos, ou com um contato alheio: só no resumo da semana",
   group: "marketing",
   permission,
 });
@@ -72,7 +73,8 @@ const LINKED = /<a\b[^<>]*?\bhref\s*=\s*["']?([^"'<>\s]+)[^<>]*>([^<]*)/gi;
 const MOST_READ = 300_000;
 const shownText = (whole: string): string => {
   const text = whole.slice(0, MOST_READ);
-  return text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text;
+  const shown = text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text;
+  return shown.normalize("NFKC").replace(/\p{Cf}/gu, "");
 };
 
 const PLAIN_LINK = /(?:https?:|www\.)[^\s"'<>]*/gi;
@@ -82,6 +84,17 @@ const leadsMoney = (text: string): boolean => PAID_THERE.test(text) || directs(t
 
 /** Names and keys of settings are no sentence. */
 const isSentence = (text: string): boolean => /\S\s+\S+\s+\S/.test(text);
+
+/** Without any of these, and without a way to somebody else, a sentence leads nobody's money anywhere: most campaigns only sell. */
+const ABOUT_MONEY =
+  /pix\b|\bp(?:ag|gto)|\bcontas?\b|\bchaves?\b|\bbanc(?:o|ári)|boleto|dep[oó]sit|transf[ei]r|cobran|fatura|d[ií]vida|d[eé]bito|\bquit[ae]|\bacert|financeir|comprovante|parcela|mensalidade|pend[eê]n|\bvenc(?:eu|id|im)|regulari|qr.?code/i;
+const SENTENCES = /(?<=[.!?])\s+|\n+/;
+
+const WAY = /\d(?:[ .()/-]{0,2}\d){7}|@|www\.|https?:/;
+const MOST_QUOTED = 120;
+
+const TOLD = "gateway.TextsForMany";
+const MOST_TOLD = 2000;
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
   const ways = kinds.get(typeName);
@@ -96,21 +109,48 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const context = new Context(store, { orgId: org, user });
   const colleagues = members(context).map(({ email }) => email);
   const isOwn = ownContacts(context);
-  const leading = [...texts.filter(leadsMoney), ...led].filter((text) => !isOwn(text) && !colleagues.includes(text));
-  const asNames = (list: readonly string[]) => list.map((text) => `"${text.slice(0, 200)}"`);
-  if (leading.length)
-    countOfDay(context, elsewhere, {
-      about: "",
-      names: asNames(leading),
-      titleOf: () => `${user.name} escreveu para muitos clientes onde pagar`,
-    });
-  else
-    countOfDay(context, changed, {
-      about: "textos",
-      names: asNames(texts),
-      titleOf: (count) => `${user.name} mudou ${countText(count, "texto", "textos")} para muitos clientes hoje`,
-      isUsual: true,
-      callsFrom: Infinity,
-      leastOfWeek: 1,
-    });
+  const waysIn = (text: string) => Object.values(contactsIn(text)).flat();
+  const isForeign = (text: string) => waysIn(text).length > 0 && !isOwn(text) && !colleagues.includes(text);
+  // The same key stands in each campaign, and the same sentence about payment: they are told once.
+  const told = new Set((store.get(TOLD, org, "last")?.data.told as string[] | undefined) ?? []);
+  const isTold = (text: string) => waysIn(text).length > 0 && waysIn(text).every((way) => told.has(way));
+  const elsewhere = led.filter((way) => !isOwn(way) && !colleagues.includes(way) && !isTold(way));
+  const news = texts
+    .map((text) =>
+      text
+        .split(SENTENCES)
+        .filter((sentence) => !told.has(sentence) && (ABOUT_MONEY.test(sentence) || isForeign(sentence)))
+        // What is cut off are those of the company's own.
+        .toSorted((one, other) => Number(isForeign(other)) - Number(isForeign(one))),
+    )
+    .filter(({ length }) => length);
+  const leads = (text: string) => leadsMoney(text) && !isOwn(text);
+  const isCalling =
+    elsewhere.length > 0 || news.flat().some(leads) || texts.some((text) => leads(text) && !isTold(text));
+  const quote = (sentence: string) => {
+    const place = Math.max(0, sentence.search(isForeign(sentence) ? WAY : ABOUT_MONEY) - MOST_QUOTED / 2);
+    return sentence.slice(place, place + MOST_QUOTED);
+  };
+  const names = [
+    ...elsewhere,
+    ...news.map((sentences) =>
+      sentences
+        .map(quote)
+        .join(" ")
+        .slice(0, 2 * MOST_QUOTED),
+    ),
+  ];
+  if (!names.length) return;
+  countOfDay(context, isCalling ? leading : changed, {
+    about: isCalling ? "" : "textos",
+    names: names.map((name) => `"${name}"`),
+    titleOf: (count) =>
+      isCalling
+        ? `${user.name} escreveu para muitos clientes onde pagar`
+        : `${user.name} mudou ${countText(count, "texto", "textos")} para muitos clientes hoje`,
+    ...(!isCalling && { isUsual: true, callsFrom: Infinity }),
+    leastOfWeek: 1,
+  });
+  const now = [...(isCalling ? [...elsewhere, ...texts].flatMap(waysIn) : []), ...news.flat()];
+  store.put(TOLD, org, { id: "last", data: { told: [...told, ...now].slice(-MOST_TOLD) } });
 });

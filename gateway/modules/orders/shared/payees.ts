@@ -71,6 +71,14 @@ export function textsIn(value: unknown, test: (text: string) => boolean): string
 }
 const payingTexts = (value: unknown): string[] => textsIn(value, saysWhereToPay);
 
+/** The numbers and addresses in a text, and the hosts of its links. */
+export function contactsIn(text: string): { keys: string[]; links: string[] } {
+  const links = Array.from(text.matchAll(LINK), ([, host = ""]) => host);
+  const contacts = plain(text.replace(LINK, " ")).match(CONTACT) ?? [];
+  // A phone may stand there with the number of the country.
+  return { keys: contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, "")), links };
+}
+
 /**
  * Answers whether all numbers and addresses in a text are the company's own, or its customer's: "Paga com Pix, ligar para …". Nobody
  * pays to himself.
@@ -88,10 +96,7 @@ export function ownContacts(context: Context, customerId = ""): (text: string) =
   const customer = unpunctuated(JSON.stringify(context.records(PersonSchema).find(customerId) ?? ""));
   return (text) => {
     const known = namesAccount(text) ? company : `${company} ${customer}`;
-    const links = Array.from(text.matchAll(LINK), ([, host = ""]) => host);
-    const contacts = plain(text.replace(LINK, " ")).match(CONTACT) ?? [];
-    // A phone may stand there with the number of the country.
-    const keys = contacts.map((contact) => unpunctuated(contact).replace(/^55(?=\d{10,11}$)/, ""));
+    const { keys, links } = contactsIn(text);
     return keys.length + links.length > 0 && keys.every((key) => known.includes(key)) && links.every(isOwnLink);
   };
 }
