@@ -21,8 +21,9 @@ import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
 import { bounded, during } from "./shared/balances.ts";
-import { compare, EXPLAINED, withLines } from "./shared/counted.ts";
+import { compare, withLines } from "./shared/counted.ts";
 import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
+import { EXPLAINED } from "./shared/explained.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;

@@ -1,7 +1,6 @@
 /** Till closings: the counted money of a turn, until a manager accepts or rejects it. */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type {
-  ApuracaoJson,
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
   TurnoCaixaJson,
@@ -22,7 +21,7 @@ import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { COINS, compare, recount, UNEXPLAINED } from "./shared/counted.ts";
+import { compare, recount } from "./shared/counted.ts";
 import {
   carry,
   cashLine,
@@ -34,6 +33,8 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
+import { cashRest, correctionsOf, UNEXPLAINED } from "./shared/explained.ts";
+import { openDifference } from "./shared/fit.ts";
 import {
   findMovement,
   isStanding,
@@ -156,6 +157,9 @@ function findLeft(context: Context, turn: TurnoCaixaJson, counted: Cents): Cents
 }
 
 const DAY = 86_400_000;
+
+/** Each day some coins are missing or too much. */
+const COINS = 200;
 
 const uneven = defineEvent({
   key: "financeiro.fechamento.diferenca",
@@ -343,26 +347,8 @@ interface Acceptance {
 /** Marks corrections for money that was rung up as one payment type and counted as another. */
 export const OTHER_KIND = "forma";
 
-/**
- * The corrections that make the books match the count. Money typed as another payment type only changes its type; `rest` is
- * what is missing or surplus then.
- */
-function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string; changed: Cents; rest: Cents }[] {
-  const differences = differencesInMoney(apuracoes);
-  const sumOf = (sign: 1 | -1) => differences.reduce((total, { amount }) => total + Math.max(0, sign * amount), 0);
-  const open = new Map([1, -1].map((sign) => [sign, Math.min(sumOf(1), sumOf(-1))]));
-  return differences.flatMap(({ modalidade, amount }) => {
-    const sign = Math.sign(amount);
-    if (!sign) return [];
-    const changed = Math.min(open.get(sign)!, Math.abs(amount));
-    open.set(sign, open.get(sign)! - changed);
-    return { modalidade, changed: sign * changed, rest: amount - sign * changed };
-  });
-}
-
 /** What a count has found too much or too little of cash, without what was typed as another kind. */
-const cashFound = ({ apuracoes = [] }: FechamentoCaixaJson): Cents =>
-  correctionsOf(apuracoes).find(({ modalidade }) => modalidade === "DINHEIRO")?.rest ?? 0;
+const cashFound = ({ apuracoes }: FechamentoCaixaJson): Cents => cashRest(openDifference({ apuracoes }));
 
 /**
  * The accepted closing in which just the opposite was found: of the same drawer the last one, which had counted wrongly, else of another drawer about
@@ -452,7 +438,7 @@ export function acceptClosing(
     forgetToldTwice(context, pendingClosing(context, id));
     const closing = pendingClosing(context, id);
     const { numero, operadorNome, apuracoes = [] } = closing;
-    const corrections = correctionsOf(apuracoes);
+    const corrections = correctionsOf(openDifference({ apuracoes }));
     const other = counterpartOf(context, closing);
     const opened = other ? [] : openedWith(context, closing);
     const safe = other ? undefined : safeBehind(context, closing, destination);

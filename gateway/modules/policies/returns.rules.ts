@@ -29,7 +29,8 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { agreedOf, defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
-import { seenBy, unexplained } from "../cash/shared/counted.ts";
+import { closingOf } from "../cash/shared/counted.ts";
+import { unexplained } from "../cash/shared/fit.ts";
 import { isStanding, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
@@ -265,7 +266,7 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
 /** Tells of payments that the till's count has missed as well: who has entered a sale twice gets nothing back for it. */
 const neverCame = (context: Context, ways: readonly Way[]): string[] =>
   ways.flatMap(({ back, cents, movement, tipoPagamento }) => {
-    const closing = back === cents && seenBy(context, movement?.turnoId ?? "", tipoPagamento, -back);
+    const closing = back === cents && movement?.turnoId ? closingOf(context, movement.turnoId) : undefined;
     if (!closing || unexplained(closing, tipoPagamento) !== -back) return [];
     const missing = `No fechamento de caixa nº ${closing.numero} faltavam ${formataDinheiro(fromCents(back))}`;
     return `${missing}, o valor desta venda. Se ela foi lançada duas vezes, volte, cancele o pagamento dela no pedido, e só depois finalize a devolução.`;

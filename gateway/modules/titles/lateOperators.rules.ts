@@ -13,7 +13,7 @@ import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts"
 import type { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
-import { foundAs } from "../cash/shared/counted.ts";
+import { foundAs } from "../cash/shared/fit.ts";
 import { closings } from "../cash/shared/drawer.ts";
 import { titles } from "./shared/titles.ts";
 

@@ -3,30 +3,20 @@
  * keeps anything from being booked twice. Balances are in `balances.ts`.
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
-import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOutside, neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
-import { explain, foundAsOther, forgetExplanation, recount, seenBy, type Change } from "./counted.ts";
-import {
-  coverDrawer,
-  drawerPlace,
-  firstCounts,
-  lastCount,
-  liesIn,
-  mustHold,
-  payingPlace,
-  SOME_DRAWER,
-  uncoverDrawer,
-} from "./drawer.ts";
+import { coverDrawer, drawerPlace, liesIn, mustHold, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
+import { forgetExplanation } from "./explained.ts";
+import { bringBack, isUncounted, neverThere, placeIn, seenAsCorrected, seenBefore, settle, type Seen } from "./seen.ts";
 import { reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
@@ -41,11 +31,12 @@ const payments: readonly string[] = ["PEDIDO", "TITULO", "DEVOLUCAO"];
 const settling: readonly MovementSource[] = ["ABERTURA", "FECHAMENTO", "ACERTO"];
 
 export function postMovement(context: Context, posting: Posting): MovimentoCaixaJson {
-  return enter(context, posting, posting.turnoId === undefined ? countedBefore(context, posting) : undefined);
+  const seen = posting.turnoId === undefined ? countedBefore(context, posting) : undefined;
+  return enter(context, posting, seen);
 }
 
-/** Books a movement; `seen` is the closing whose count has seen it already. */
-function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): MovimentoCaixaJson {
+/** Books a movement; `seen`: a count has seen it already. */
+function enter(context: Context, posting: Posting, seen?: Seen): MovimentoCaixaJson {
   const { amount, source, sourceId, key } = posting;
   if (!Number.isSafeInteger(amount) || amount === 0) throw invalid("Informe o valor do lançamento.", "valor");
   return context.transaction(() => {
@@ -59,15 +50,11 @@ function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): 
     }
     const account = accountOf(context, posting.account);
     if (seen) {
-      const isWaiting = seen.situacao === "PENDENTE";
-      const gaveta = isCash(posting, account) ? drawerOf(turns(context).get(seen.turnoId!)) : "";
-      const movement = book(context, account, posting, { turnoId: isWaiting ? seen.turnoId! : "", gaveta });
-      if (isWaiting) recount(context, seen.turnoId!);
-      else explain(context, seen, movement);
+      for (const one of seen.earlier) bringBack(context, seen.closing, one);
+      const movement = book(context, account, posting, placeIn(context, seen.closing, isCash(posting, account)));
+      settle(context, seen.closing, movement);
       return movement;
     }
-    const lowered = loweredCash(context, posting);
-    if (lowered) return enterLower(context, account, posting, lowered);
     const place = placeOf(context, posting, account);
     const movement = book(context, account, posting, place);
     if (amount < 0 && !settling.includes(source)) coverDrawer(context, place, movement.descricao ?? "");
@@ -75,84 +62,13 @@ function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): 
   });
 }
 
-/**
- * The closing whose count has seen money that is entered now: of a sale or title that has lost a payment of a counted turn, or
- * cash of an earlier day, or paid out before the drawers were counted.
- */
-function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
-  const { account, amount, source, sourceId, tipoPagamento, createdAt } = posting;
+function countedBefore(context: Context, posting: Posting): Seen | undefined {
+  const { source } = posting;
   if (!context.caller.user) return undefined;
-  const seen = (turnoId = "", change?: Change) => seenBy(context, turnoId, tipoPagamento, amount, change);
-  if (source === "PEDIDO" || source === "TITULO") {
-    const lost = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
-    for (const { reversedById, turnoId = "" } of lost) {
-      const closing = reversedById
-        ? (seen(turnoId) ?? foundAsOther(context, turnoId, reversedById, tipoPagamento, amount))
-        : undefined;
-      if (closing) return closing;
-    }
-  }
-  if (source !== "MANUAL" && source !== "TITULO") return undefined;
-  const place = accountOf(context, account);
-  if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
-  const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
-  if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
-  const counts = firstCounts(context, isLate ? createdAt : undefined);
-  const isOwnKind = amount < 0;
-  return (
-    counts.find(({ turnoId }) => seen(turnoId, { isOwnKind })) ??
-    (isLate ? counts.find(({ turnoId }) => seen(turnoId, { isOwnKind, isOfThen: true })) : undefined)
-  );
-}
-
-interface Lowered {
-  /** The closing that has lacked what the payment is lower now. */
-  seen: FechamentoCaixaJson;
-  /** The cancellation of the payment as it was. */
-  undone: MovimentoCaixaJson;
-  change: Cents;
-}
-
-/** Whether cash of a counted turn is entered again with a lower amount, and the count had lacked the rest: then none has moved. */
-function loweredCash(context: Context, posting: Posting): Lowered | undefined {
-  const { amount, source, sourceId, tipoPagamento, turnoId, reversesId } = posting;
-  const isPayment = source === "PEDIDO" || source === "TITULO";
-  if (!context.caller.user || !isPayment || tipoPagamento !== "DINHEIRO") return undefined;
-  if (amount < 0 || reversesId || turnoId !== undefined) return undefined;
-  const movements = context.records(MovimentoCaixaSchema);
-  for (const paid of movements.list({ match: { source, sourceId, tipoPagamento } })) {
-    const change = amount - toCents(paid.valor);
-    if (!paid.reversedById || change >= 0) continue;
-    const seen = seenBy(context, paid.turnoId ?? "", tipoPagamento, change);
-    const undone = movements.get(paid.reversedById);
-    if (seen && isUncounted(context, undone)) return { seen, undone, change };
-  }
-  return undefined;
-}
-
-/** Whether nobody has counted the drawer since cash came there or left it. */
-function isUncounted(context: Context, { turnoId = "", gaveta = "", createdAt = "" }: MovimentoCaixaJson): boolean {
-  if (turnoId) return Boolean(stillOpen(context, turnoId));
-  return !((lastCount(context, gaveta)?.dataHoraFinal ?? "") > createdAt);
-}
-
-/** Payment and cancellation belong to the drawer that was counted, and explain together what it had lacked. */
-function enterLower(
-  context: Context,
-  account: CaixaJson,
-  posting: Posting,
-  { seen, undone, change }: Lowered,
-): MovimentoCaixaJson {
-  const turnoId = seen.turnoId!;
-  const isWaiting = seen.situacao === "PENDENTE";
-  const place: Place = { turnoId: isWaiting ? turnoId : "", gaveta: drawerOf(turns(context).get(turnoId)) };
-  const payer = stillOpen(context, undone.turnoId);
-  context.records(MovimentoCaixaSchema).update(undone.id!, { ...undone, ...place });
-  if (payer) uncoverDrawer(context, { turnoId: payer.id!, gaveta: drawerOf(payer) }, undone.descricao ?? "");
-  const movement = book(context, account, posting, place);
-  if (isWaiting) recount(context, turnoId);
-  else explain(context, seen, { ...movement, valor: fromCents(change) });
-  return movement;
+  const corrected = source === "PEDIDO" || source === "TITULO" ? seenAsCorrected(context, posting) : undefined;
+  if (corrected) return corrected;
+  const closing = source === "MANUAL" || source === "TITULO" ? seenBefore(context, posting) : undefined;
+  return closing && { closing, earlier: [] };
 }
 
 const nowhere: Place = { turnoId: "", gaveta: "" };
@@ -184,9 +100,27 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   // Who takes cash in has a turn; who pays it out of a colleague's drawer needs none.
   const needsTurn = !isOfDrawer || amount > 0 || !hasOwnTills(context);
   const own = currentTurn(context);
+  const corrected = own && mustHold(context, drawerOf(own)) > 0 ? undefined : placeOfCorrected(context, posting);
+  if (corrected) return corrected;
   if (needsTurn || (own && mustHold(context, drawerOf(own)) > 0)) return inTurn(joinTurn(context).id!);
   // Who has taken nothing but Pix or cards has a turn, and no cash to pay from.
   return payingPlace(context, -amount);
+}
+
+/** Where a payment counts that somebody without cash of his own has taken back and enters again as other money: he has received nothing himself. */
+function placeOfCorrected(context: Context, { source, sourceId, amount, tipoPagamento }: Posting): Place | undefined {
+  if (amount < 0 || (source !== "PEDIDO" && source !== "TITULO")) return undefined;
+  const own = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
+  const undone = own.find(
+    ({ reversesId, createdAt, userId }) =>
+      reversesId && userId === context.caller.user?.id && dayOf(createdAt!) === today(),
+  );
+  const typed = own.find(({ id, turnoId }) => id === undone?.reversesId && turnoId);
+  if (!typed || (typed.tipoPagamento === tipoPagamento && toCents(typed.valor) === amount)) return undefined;
+  const turn = stillOpen(context, typed.turnoId);
+  const isInDrawer = tipoPagamento === "DINHEIRO";
+  if (!turn) return isInDrawer || currentTurn(context) ? undefined : nowhere;
+  return { turnoId: turn.id!, gaveta: isInDrawer ? drawerOf(turn) : "" };
 }
 
 /** Cash of an earlier day still lies in a drawer, or is missing there, if that was open then and is not counted yet. */
@@ -321,11 +255,9 @@ export function reverseMovement(
     const movement = records.get(id);
     if (movement.reversedById) return records.get(movement.reversedById);
     const { descricao } = movement;
-    const seen =
+    const closing =
       turnoId === undefined && payments.includes(movement.source ?? "")
-        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor), {
-            isOwnKind: isCalledOff,
-          })
+        ? neverThere(context, movement, isCalledOff)
         : undefined;
     const hadExplained = !movement.turnoId && forgetExplanation(context, movement);
     // What counted in no turn goes back to where it lay.
@@ -340,13 +272,13 @@ export function reverseMovement(
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      ...(turnoId !== undefined || hadExplained ? given : seen ? {} : placeBack(context, movement)),
+      ...(turnoId !== undefined || hadExplained ? given : closing ? {} : placeBack(context, movement)),
       reversesId: id,
       reverseReason: reason,
       competence,
       createdAt,
     };
-    const counter = enter(context, posting, seen);
+    const counter = enter(context, posting, closing && { closing, earlier: [] });
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     const fee = findMovement(context, FEE, movement.sourceKey ?? "");
     if (fee) reverseMovement(context, fee.id!, reason, { turnoId: "" });

@@ -3,7 +3,9 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { closingOf, explain, unexplained } from "./counted.ts";
+import { closingOf } from "./counted.ts";
+import { explain } from "./explained.ts";
+import { unexplained } from "./fit.ts";
 import { isStanding } from "./movements.ts";
 import { withoutLines } from "./statementLines.ts";
 import { turnIds, turns } from "./turns.ts";

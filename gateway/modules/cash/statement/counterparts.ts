@@ -15,7 +15,7 @@ import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { isRecurring, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { around } from "../shared/balances.ts";
-import { EXPLAINED } from "../shared/counted.ts";
+import { EXPLAINED } from "../shared/explained.ts";
 import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
 import { wasOtherMoney } from "../shared/shownByBank.ts";

@@ -16,7 +16,7 @@ import { newId } from "../../../core/records.ts";
 import { loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
-import { foundAs } from "../shared/counted.ts";
+import { foundAs } from "../shared/fit.ts";
 import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";

@@ -1,0 +1,147 @@
+/** Which closing's count has seen money that is entered, corrected or taken back only now: then none has moved since. */
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
+import { isCash, type Place, type Posting } from "./booking.ts";
+import { closingOf, recount } from "./counted.ts";
+import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
+import { explain } from "./explained.ts";
+import { explained, kindOf, openDifference, opposite, without } from "./fit.ts";
+import { drawerOf, stillOpen, turnIds, turns } from "./turns.ts";
+
+/** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
+const MOST = 2 / 3;
+
+/** Whether two of the amounts make this sum. */
+const hasPair = (amounts: readonly Cents[], wanted: Cents): boolean =>
+  amounts.some((one, place) => amounts.indexOf(wanted - one, place + 1) > place);
+
+/** Whether this amount is one of the fewest that make just a sum. */
+function isPartOf(sum: Cents, amount: Cents, others: readonly Cents[]): boolean {
+  if (amount === sum || others.includes(sum)) return amount === sum;
+  if (others.includes(sum - amount) || hasPair(others, sum)) return others.includes(sum - amount);
+  return hasPair(others, sum - amount);
+}
+
+/** Whether the count has found just this payment, or a few with it, as money of another kind. */
+function isTypedAsOther(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): boolean {
+  const amount = toCents(movement.valor);
+  const kind = kindOf(movement.tipoPagamento);
+  const open = openDifference(closing);
+  const lacked = -(open.get(kind) ?? 0) * Math.sign(amount);
+  const inOthers = [...open].flatMap(([one, cents]) => (one === kind ? [] : cents * Math.sign(amount)));
+  if (lacked <= 0 || inOthers.every((cents) => cents <= 0)) return false;
+  const turnoId = turnIds(turns(context).get(closing.turnoId!));
+  const others = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { turnoId, tipoPagamento: movement.tipoPagamento } })
+    .filter(({ id, reversedById, reversesId }) => id !== movement.id && !reversedById && !reversesId)
+    .map(({ valor }) => toCents(valor) * Math.sign(amount));
+  return [lacked, ...inOthers].some((sum) => sum > 0 && isPartOf(sum, Math.abs(amount), others));
+}
+
+/** The closing whose count had lacked a payment that is taken back. */
+export function neverThere(
+  context: Context,
+  movement: MovimentoCaixaJson,
+  isCalledOff = false,
+): FechamentoCaixaJson | undefined {
+  const closing = movement.turnoId ? closingOf(context, movement.turnoId) : undefined;
+  if (!closing) return undefined;
+  const isSeen =
+    explained(openDifference(closing), [opposite(movement)]) >= MOST ||
+    (!isCalledOff && isTypedAsOther(context, closing, movement));
+  return isSeen ? closing : undefined;
+}
+
+const paidOf = ({ amount, tipoPagamento }: Posting) => ({ tipoPagamento, valor: fromCents(amount) });
+
+/** Whether nobody has counted the drawer since cash came there or left it. */
+export function isUncounted(
+  context: Context,
+  { turnoId = "", gaveta = "", createdAt = "" }: MovimentoCaixaJson,
+): boolean {
+  if (turnoId) return Boolean(stillOpen(context, turnoId));
+  return !gaveta || !((lastCount(context, gaveta)?.dataHoraFinal ?? "") > createdAt);
+}
+
+export interface Seen {
+  closing: FechamentoCaixaJson;
+  /** What was corrected of the same document before, and taken for money that moves now. */
+  earlier: MovimentoCaixaJson[];
+}
+
+/**
+ * A payment of a counted turn was taken back, and is entered again: the closing whose count fits better with all that was corrected of
+ * this document since.
+ */
+export function seenAsCorrected(context: Context, posting: Posting): Seen | undefined {
+  const { source, sourceId } = posting;
+  const own = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
+  const undone = own.filter(({ reversedById, turnoId }) => reversedById && turnoId);
+  for (const closing of new Set(undone.flatMap(({ turnoId }) => closingOf(context, turnoId!) ?? []))) {
+    const turnoId = turnIds(turns(context).get(closing.turnoId!));
+    const wasCounted = (one?: MovimentoCaixaJson) =>
+      turnoId.includes(one?.turnoId ?? "") && one!.createdAt! <= closing.dataHoraFinal!;
+    const since = own.filter(
+      (one) =>
+        !wasCounted(one) &&
+        (one.reversesId ? wasCounted(own.find(({ id }) => id === one.reversesId)) : !one.reversedById),
+    );
+    const isSettled = ({ id, turnoId: in_ = "" }: MovimentoCaixaJson) =>
+      turnoId.includes(in_) || Boolean(closing.explicacoes?.some(({ movimentoCaixaId }) => movimentoCaixaId === id));
+    const settled = since.filter(isSettled);
+    const earlier = since.filter((one) => !isSettled(one) && isUncounted(context, one));
+    const found = without(openDifference(closing), settled.map(opposite));
+    if (explained(found, [...settled, ...earlier, paidOf(posting)]) >= 0) return { closing, earlier };
+  }
+  return undefined;
+}
+
+/** Cash of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */
+export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
+  const { account, amount, createdAt } = posting;
+  const place = accountOf(context, account);
+  if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
+  const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
+  if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
+  // Of a day with several shifts it may have been any.
+  const counts = isLate ? [] : firstCounts(context);
+  const [best] = [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
+    .map((closing) => ({ closing, share: explained(openDifference(closing), [paidOf(posting)]) }))
+    .filter(({ share }) => share > 0)
+    .toSorted((one, other) => other.share - one.share);
+  return best?.closing;
+}
+
+/** Where money counts that a closing has seen. */
+export const placeIn = (
+  context: Context,
+  { situacao, turnoId = "" }: FechamentoCaixaJson,
+  isOfDrawer: boolean,
+): Place => ({
+  turnoId: situacao === "PENDENTE" ? turnoId : "",
+  gaveta: isOfDrawer ? drawerOf(turns(context).get(turnoId)) : "",
+});
+
+/** The movement stands in the books at the place that the closing has counted: it is compared anew, or its difference explained. */
+export function settle(
+  context: Context,
+  { id = "", situacao, turnoId = "" }: FechamentoCaixaJson,
+  movement: MovimentoCaixaJson,
+): void {
+  if (situacao === "PENDENTE") recount(context, turnoId);
+  else explain(context, closings(context).get(id), movement);
+}
+
+/** What was taken for money that moves now goes where it was counted. */
+export function bringBack(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
+  const { turnoId = "", gaveta = "", valor, descricao = "" } = movement;
+  if (gaveta && toCents(valor) < 0)
+    uncoverDrawer(context, { turnoId: stillOpen(context, turnoId)?.id ?? "", gaveta }, descricao, -toCents(valor));
+  const place = placeIn(context, closing, Boolean(gaveta) || kindOf(movement.tipoPagamento) === "DINHEIRO");
+  settle(context, closing, context.records(MovimentoCaixaSchema).update(movement.id!, { ...movement, ...place }));
+}

@@ -1,0 +1,79 @@
+/** Slips of Pix and cards of which only the count tells whether they lay with those of the turn. */
+import type {
+  ExplicacaoJson,
+  FechamentoCaixaRapidoRequestJson,
+  TurnoCaixaJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
+import type { Context } from "../../../core/context.ts";
+import { kindOf, sumsOf } from "./fit.ts";
+import { totalsOf, turnIds } from "./turns.ts";
+
+const documents = ["PEDIDO", "TITULO", "DEVOLUCAO"];
+
+/** What went back or was entered again in a turn, by what was counted: `ofOthers` are corrections of payments that others had counted. */
+interface Doubtful {
+  own: MovimentoCaixaJson[];
+  ofOthers: MovimentoCaixaJson[];
+}
+
+function doubtfulIn(context: Context, turnoId: string[]): Map<string, Doubtful> {
+  const movements = context.records(MovimentoCaixaSchema);
+  const all = movements.list({ match: { turnoId, source: documents }, orderBy: [{ fieldName: "code" }] });
+  const isOfOther = ({ reversesId }: MovimentoCaixaJson) =>
+    Boolean(reversesId) && !turnoId.includes(movements.get(reversesId!).turnoId ?? "");
+  const corrected = new Set(all.filter(isOfOther).map(({ sourceId }) => sourceId));
+  /** Whoever corrects an earlier payment receives nothing anew, but what a customer owes now has a slip, which has to be there. */
+  const isEnteredAgain = ({ sourceId, reversedById, tipoPagamento, valor }: MovimentoCaixaJson) =>
+    corrected.has(sourceId) && !reversedById && toCents(valor) > 0 && kindOf(tipoPagamento) !== "DUPLICATA";
+  const wentBack = all.filter(
+    ({ reversesId, source, valor }) => toCents(valor) < 0 && (reversesId || source === "DEVOLUCAO"),
+  );
+  const ofOthers = [...wentBack.filter(isOfOther), ...all.filter(isEnteredAgain)];
+  const byKind = Map.groupBy(new Set([...ofOthers, ...wentBack]), ({ tipoPagamento }) => kindOf(tipoPagamento));
+  return new Map(
+    [...byKind].map(([kind, some]) => [
+      kind,
+      {
+        own: some.filter((one) => !ofOthers.includes(one)),
+        ofOthers: some.filter((one) => ofOthers.includes(one)),
+      },
+    ]),
+  );
+}
+
+/**
+ * What the turn has of each type, without the doubtful slips that nobody has counted. As a surplus, one that nobody has taken out
+ * would stand for cash that is missing.
+ */
+export function slipsOf(
+  context: Context,
+  turn: TurnoCaixaJson,
+  counted: FechamentoCaixaRapidoRequestJson,
+): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[] } {
+  const totals = totalsOf(context, turn);
+  const voltaram: ExplicacaoJson[] = [];
+  const found = new Map<string, Cents>(
+    countedKinds.map(({ field, modalidade }) => [modalidade, toCents(counted[field])]),
+  );
+  for (const [type, cents] of totals) found.set(kindOf(type), (found.get(kindOf(type)) ?? 0) - cents);
+  const doubtful = doubtfulIn(context, turnIds(turn));
+  doubtful.delete("DINHEIRO");
+  for (const [kind, { own, ofOthers }] of doubtful) {
+    const more = found.get(kind)!;
+    const beside = addCents([...found].map(([other, cents]) => (other === kind ? 0 : cents)));
+    const sums = sumsOf([...own, ...ofOthers]);
+    // What was typed as another kind is beside them and missing there, or the other way round.
+    const uncounted = sums.get(-more) ?? sums.get(-more - beside) ?? ofOthers;
+    for (const movement of uncounted) {
+      const { id, tipoPagamento = "", valor, descricao } = movement;
+      totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
+      found.set(kind, found.get(kind)! + toCents(valor));
+      if (own.includes(movement))
+        voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
+    }
+  }
+  return { totals, voltaram };
+}
