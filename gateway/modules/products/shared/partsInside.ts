@@ -58,7 +58,9 @@ export function demandFewInside(context: Context, changed: Whole, stored: Whole 
     const known = new Map(changed.id ? [[changed.id, size]] : []);
     const tooLarge = exceeds(size, most)
       ? changed
-      : wholesWith(context, changed.id ?? "").find((whole) => exceeds(sizeOf(context, whole, way, known), most));
+      : (changed.id ? wholesWith(context, changed.id) : []).find((whole) =>
+          exceeds(sizeOf(context, whole, way, known), most),
+        );
     if (tooLarge)
       throw invalid(
         `${tooLarge.nome} teria mais de ${most.parts} componentes, com os que estão dentro de outros, ou mais de ${most.levels} níveis deles.`,
