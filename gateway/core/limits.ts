@@ -42,8 +42,8 @@ const isId = ({ jsonName }: DescField) => /(^i|I)ds?$/.test(jsonName);
 export function checkLists(desc: DescMessage, message: JsonObject, largest: Largest, path = ""): void {
   const isForeign = largest === largestLists.foreign;
   for (const field of desc.fields) {
-    // Pages send whole records, with what only the gateway writes; a new document may begin with its lines.
-    if (!isForeign && optionOf(field, read_only) && !optionOf(field, limits).maxItems) continue;
+    // Pages send whole records, with what only the gateway writes.
+    if (!isForeign && optionOf(field, read_only)) continue;
     const value = message[field.jsonName] ?? message[field.name];
     const name = path + field.jsonName;
     if (
@@ -62,13 +62,17 @@ export function checkLists(desc: DescMessage, message: JsonObject, largest: Larg
   }
 }
 
-/** Refuses one more line where a document has as many as its schema allows: each step reads and writes them all. */
-export function demandRoom(desc: DescMessage, member: string, lines: readonly unknown[]): void {
-  const most = optionOf(
+/** How many lines the schema allows a document. */
+export const mostLines = (desc: DescMessage, member: string): number =>
+  optionOf(
     desc.fields.find(({ jsonName }) => jsonName === member)!,
     limits,
   ).maxItems;
-  if (lines.length >= most) throw invalid(`Este documento já tem ${most} itens. Continue em outro.`, member);
+
+/** Refuses more lines than a document may have: each step reads and writes them all. */
+export function demandFewLines(desc: DescMessage, member: string, lines: readonly unknown[]): void {
+  const most = mostLines(desc, member);
+  if (lines.length > most) throw invalid(`Um documento tem no máximo ${most} linhas. Continue em outro.`, member);
 }
 
 /** As `checkLists`, for bodies without a schema. */

@@ -55,7 +55,7 @@ export function withAnswer(
   quotation: QuotationJson,
   proposal: ProposalJson,
   answer: ProposalJson,
-  by: { answeredById?: string; answeredByName?: string },
+  by: Pick<ProposalJson, "answeredById" | "answeredByName">,
 ): QuotationJson {
   const { deliveryDays, paymentTerms, freightAmount, notes, validityDate, items: lines = [] } = answer;
   const items = proposal.items!.map((line) => {

@@ -24,7 +24,7 @@ import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { demandRoom } from "../../core/limits.ts";
+import { demandFewLines } from "../../core/limits.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -125,9 +125,10 @@ const withItem = (context: Context, order: PurchaseOrderJson, item: PurchaseOrde
   demandDraft(order);
   const { items = [] } = order;
   const stored = items.find(({ id }) => item.id && id === item.id);
-  if (!stored) demandRoom(PurchaseOrderSchema, "items", items);
   const next = purchaseItem(context, { ...stored, ...item }, stored);
-  return { ...order, items: stored ? items.map((other) => (other === stored ? next : other)) : [...items, next] };
+  if (stored) return { ...order, items: items.map((other) => (other === stored ? next : other)) };
+  demandFewLines(PurchaseOrderSchema, "items", [...items, next]);
+  return { ...order, items: [...items, next] };
 };
 
 rule(method.addItem, ({ purchaseOrderId, item = {} }, context) => ({
@@ -205,7 +206,6 @@ function tellDearer(context: Context, order: PurchaseOrderJson): void {
     amount,
     actionUrl: `/pedidos-compra?id=${order.id}`,
     words: order.vendorName,
-    isUsual: true,
     callsNobody: true,
   });
 }
@@ -270,7 +270,6 @@ const tellUnapproved = (context: Context, order: PurchaseOrderJson): void =>
     amount: toCents(order.totalAmount),
     actionUrl: `/pedidos-compra?id=${order.id}`,
     words: order.vendorName,
-    isUsual: true,
     callsNobody: true,
   });
 

@@ -661,3 +661,16 @@ it("of a delivery in two parts, only what came after the count enters with its n
   await ask("POST", "/nfe-entrada/aceitar", body);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
 });
+
+it("more products than an order has room for are ordered in several, each of which can be changed", async () => {
+  const rows = Array.from({ length: 1001 }, (_, cents) => ({
+    productId: jar,
+    quantity: 1,
+    unitPrice: 1 + cents / 100,
+  }));
+  const made = makePurchaseOrders(shop, rows);
+  expect(made.map(({ items }) => items?.length)).toEqual([1000, 1]);
+  const { id, ...purchaseOrder } = made[0]!;
+  const change = { id, purchaseOrder: { ...purchaseOrder, notes: "Portão 2" }, updateMask: { paths: ["notes"] } };
+  expect(await outcome(ask("PUT", `/purchase-orders/${id}`, change))).toBe("done");
+});

@@ -11,11 +11,12 @@ import {
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
+import { isQuoted, proposalTotal } from "../../../src/modules/purchasing/shared/comparison.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { demandRoom } from "../../core/limits.ts";
+import { demandFewLines } from "../../core/limits.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
@@ -95,9 +96,11 @@ function withItem(context: Context, quotation: QuotationJson, item: QuotationIte
   demandOpen(quotation);
   const { items = [], proposals } = quotation;
   const stored = items.find(({ id }) => item.id && id === item.id);
-  if (!stored) demandRoom(QuotationSchema, "items", items);
   const next = quotationItem(context, { ...stored, ...item }, stored);
-  if (!stored) return { ...quotation, items: [...items, next] };
+  if (!stored) {
+    demandFewLines(QuotationSchema, "items", [...items, next]);
+    return { ...quotation, items: [...items, next] };
+  }
   const isSame =
     next.productId === stored.productId && (next.variationProductId ?? "") === (stored.variationProductId ?? "");
   return {
@@ -194,7 +197,7 @@ rule(method.requestQuotation, ({ id, vendorIds = [] }, context) => ({
     const added = [...new Set(vendorIds)]
       .filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId))
       .map((vendorId) => newProposal(vendorOf(context, vendorId)));
-    if (added.length) demandRoom(QuotationSchema, "proposals", known);
+    if (added.length) demandFewLines(QuotationSchema, "proposals", [...known, ...added]);
     // Invite only new suppliers; the others can be reminded by a separate command.
     const proposals = [...known, ...added].map((proposal) => {
       if (!vendorIds.includes(proposal.vendorId!) || proposal.lastInvitationSentAt) return proposal;
@@ -244,28 +247,35 @@ rule(method.addProposal, ({ quotationId, vendorId }, context) => {
   const quotation = changeQuotation(context, quotationId, (stored) => {
     if (stored.proposals?.some((proposal) => proposal.vendorId === vendorId)) return stored;
     demandOpen(stored);
-    demandRoom(QuotationSchema, "proposals", stored.proposals ?? []);
-    return { ...stored, proposals: [...(stored.proposals ?? []), newProposal(vendorOf(context, vendorId))] };
+    const proposals = [...(stored.proposals ?? []), newProposal(vendorOf(context, vendorId))];
+    demandFewLines(QuotationSchema, "proposals", proposals);
+    return { ...stored, proposals };
   });
   return { quotation, proposal: quotation.proposals!.find((proposal) => proposal.vendorId === vendorId) };
 });
 
-/** A supplier hears what is compared as his prices, whoever has entered them: others could make him lose. */
-function tellPrices(context: Context, quotation: QuotationJson, before: ProposalJson): void {
-  const { vendorId, totalAmount } = proposalOf(quotation, before.id);
-  if (!totalAmount || totalAmount === before.totalAmount) return;
-  const total = totalAmount.toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
-  tellCustomer(context, vendorId, (company) => ({
-    subject: `${company}: seus preços na ${quotationLabel(quotation)}`,
-    text: `${company} recebeu a sua proposta para a ${quotationLabel(quotation)}, no total de ${total}.`,
-  }));
+/** Adds a supplier's proposal. He hears what is compared as his prices, whoever has entered them: others could make him lose. */
+function takeAnswer(
+  context: Context,
+  quotation: QuotationJson,
+  before: ProposalJson,
+  answer: ProposalJson,
+  by: Pick<ProposalJson, "answeredById" | "answeredByName">,
+): QuotationJson {
+  const next = withAnswer(quotation, before, answer, by);
+  const total = proposalTotal(next, proposalOf(next, before.id));
+  if (total && total !== before.totalAmount)
+    tellCustomer(context, before.vendorId, (company) => ({
+      subject: `${company}: seus preços na ${quotationLabel(quotation)}`,
+      text: `${company} recebeu a sua proposta para a ${quotationLabel(quotation)}, no total de ${formataDinheiro(total)}.`,
+    }));
+  return next;
 }
 
-rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} }, context) => {
-  let before: ProposalJson = {};
-  const quotation = changeQuotation(context, quotationId, (stored) => {
+rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} }, context) => ({
+  quotation: changeQuotation(context, quotationId, (stored) => {
     demandOpen(stored);
-    const proposal = (before = proposalOf(stored, proposalId));
+    const proposal = proposalOf(stored, proposalId);
     const { receivedDate, answeredById = "", vendorName } = proposal;
     const userId = context.user.id!;
     if (receivedDate && receivedDate !== answer.receivedDate && answeredById !== userId) {
@@ -277,11 +287,9 @@ rule(method.updateProposal, ({ quotationId, proposalId, proposal: answer = {} },
         `${who} às ${time}, depois que você abriu esta proposta. Feche e abra de novo para ver os preços novos.`,
       );
     }
-    return withAnswer(stored, proposal, answer, { answeredById: userId, answeredByName: context.user.name });
-  });
-  tellPrices(context, quotation, before);
-  return { quotation };
-});
+    return takeAnswer(context, stored, proposal, answer, { answeredById: userId, answeredByName: context.user.name });
+  }),
+}));
 
 rule(method.deleteProposal, ({ quotationId, proposalId }, context) => ({
   quotation: changeQuotation(context, quotationId, (quotation) => {
@@ -346,8 +354,7 @@ rule(method.answerPortal, ({ token = "", proposal: answer = {} }, context) => {
         "QUOTATION_CHANGED",
         "O comprador mudou os itens da cotação. Confira as quantidades e envie de novo.",
       );
-    return withAnswer(stored, proposal, answer, { answeredById: "", answeredByName: portal.holder });
+    return takeAnswer(portal.context, stored, proposal, answer, { answeredById: "", answeredByName: portal.holder });
   });
-  tellPrices(portal.context, quotation, portal.proposal);
   return { quotation: shown({ ...portal, quotation, proposal: proposalOf(quotation, portal.proposal.id) }) };
 });

@@ -162,7 +162,7 @@ it("says whose prices a link brought that a colleague had in hand, and tells the
     return proposalOf(2).answeredByName;
   };
   expect(await answerBy(await linkOf(2), 99)).toBe("shop.admin");
-  expect(mailsTo(companies.store, "c@x.example")[0].text).toContain("no total de R$\u00a01.980,00. Se não foi você");
+  expect(mailsTo(companies.store, "c@x.example")[0].text).toContain("no total de R$ 1.980,00. Se não foi você");
   expect(await answerBy(mailed.action!.path.split("/cotacao/")[1], 35)).toBeFalsy();
 });
 

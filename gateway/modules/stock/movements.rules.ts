@@ -19,7 +19,7 @@ import { demandOwnWork, demandSeen, writersOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
-import { demandRoom } from "../../core/limits.ts";
+import { demandFewLines } from "../../core/limits.ts";
 import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -156,6 +156,7 @@ rule(
 rule(StockMovementService.method.create, ({ stockMovement = {} }, context) => {
   const { type, pessoa, motivo, obs, planoContaId, planoContaNome, batchId, parcelas, produtos = [] } = stockMovement;
   demandPostable(context, planoContaId, "stockMovement.planoContaId");
+  demandFewLines(StockMovementSchema, "produtos", produtos);
   return context.transaction(() => {
     const { user } = context.caller;
     const record: StockMovementJson = {
@@ -217,8 +218,10 @@ rule(StockMovementService.method.addProduto, ({ movementId = "", item = {} }, co
     const entered = itemOf(context, item);
     const known = items.findIndex(({ id }) => id === entered.id);
     // Replace the line: a retry after a lost answer may have other values.
-    if (known < 0) demandRoom(StockMovementSchema, "produtos", items);
-    return known < 0 ? [...items, entered] : items.with(known, entered);
+    if (known >= 0) return items.with(known, entered);
+    const more = [...items, entered];
+    demandFewLines(StockMovementSchema, "produtos", more);
+    return more;
   }),
 );
 

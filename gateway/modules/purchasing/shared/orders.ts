@@ -21,6 +21,7 @@ import { hasVariations } from "../../../../src/modules/products/shared/variation
 import { writersOf } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { demandFewLines, mostLines } from "../../../core/limits.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
 
@@ -98,6 +99,7 @@ export function createPurchaseOrder(
   { items = [], ...order }: Omit<PurchaseOrderJson, "items"> & { items?: readonly PurchaseOrderItemJson[] },
 ): PurchaseOrderJson {
   const { user } = context.caller;
+  demandFewLines(PurchaseOrderSchema, "items", items);
   return context.transaction(() => {
     const records = purchaseOrders(context);
     const lines = items.map((item) => purchaseItem(context, { ...item, id: "" }));
@@ -119,8 +121,8 @@ export function createPurchaseOrder(
 }
 
 /**
- * Creates a draft order for each supplier; rows without one share an order whose supplier is chosen later. Runs in the caller's transaction, if
- * there is one.
+ * Creates a draft order for each supplier, or several where it would grow too long; rows without a supplier share those for which he is chosen
+ * later. Runs in the caller's transaction, if there is one.
  */
 export function makePurchaseOrders(
   context: Context,
@@ -129,13 +131,12 @@ export function makePurchaseOrders(
 ): PurchaseOrderJson[] {
   const people = context.records(PersonSchema);
   const byVendor = Map.groupBy(rows, ({ vendorId = "" }) => (people.find(vendorId) ? vendorId : ""));
+  const most = mostLines(PurchaseOrderSchema, "items");
   return context.transaction(() =>
-    [...byVendor].map(([vendorId, own]) =>
-      createPurchaseOrder(context, {
-        ...header,
-        ...(vendorId && vendorFields(people.get(vendorId))),
-        items: gathered(own),
-      }),
+    [...byVendor].flatMap(([vendorId, own]) =>
+      [...Map.groupBy(gathered(own), (_, index) => Math.floor(index / most)).values()].map((items) =>
+        createPurchaseOrder(context, { ...header, ...(vendorId && vendorFields(people.get(vendorId))), items }),
+      ),
     ),
   );
 }

@@ -8,6 +8,7 @@ import {
 import { proposalTotal } from "../../../../src/modules/purchasing/shared/comparison.ts";
 import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
+import { demandFewLines } from "../../../core/limits.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { boughtProduct, purchaseOrders, type PurchaseRow } from "./orders.ts";
 import { ownCode } from "../../products/shared/find.ts";
@@ -55,6 +56,7 @@ export function createQuotation(
   { items = [], ...quotation }: Omit<QuotationJson, "items"> & { items?: readonly QuotationItemJson[] },
 ): QuotationJson {
   const { user } = context.caller;
+  demandFewLines(QuotationSchema, "items", items);
   return context.transaction(() => {
     const records = quotations(context);
     return records.create(
