@@ -492,6 +492,7 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
         finalizadoUsuarioNome: context.caller.user?.name,
       } as const;
       adjustments(context).update(ajusteId, { ...adjustment, ...done });
+      tellRecounted(context, adjustment);
       return undefined;
     }
     const lines = (JSON.parse(step) as string[]).map((id) => countLine(context, adjustment, id)!);
@@ -546,15 +547,19 @@ const recounted = defineEvent({
   group: "estoque",
 });
 
-/** Whoever finalises a count has read what others have changed in it; of what he has changed himself, those hear who had counted. */
-function tellRecounted(context: Context, adjustment: AjusteEstoqueJson, seen: number | undefined): void {
-  const { id = "", recontagens = [] } = adjustment;
-  if (seen !== undefined && recontagens.length > seen)
+/** Whoever finalises a count has read what others have changed in it. */
+function demandRead(adjustment: AjusteEstoqueJson, seen = Infinity): void {
+  const { recontagens = [] } = adjustment;
+  if (recontagens.length > seen)
     throw new Refusal(
       409,
       "CHANGED_MEANWHILE",
       `${labelOf(adjustment)} mudou enquanto você o conferia. ${recountedText(recontagens.slice(seen))} Confira e finalize de novo.`,
     );
+}
+
+/** Tells who had counted what the user has changed himself and now finalises. */
+function tellRecounted(context: Context, { id, numero, recontagens = [] }: AjusteEstoqueJson): void {
   const { user } = context.caller;
   const own = recontagens.filter(({ usuarioId }) => usuarioId === user?.id);
   for (const userId of new Set(own.flatMap(({ contadorIds = [] }) => contadorIds)))
@@ -562,7 +567,7 @@ function tellRecounted(context: Context, adjustment: AjusteEstoqueJson, seen: nu
       context,
       {
         event: recounted,
-        title: `${user?.name} finalizou o ajuste nº ${adjustment.numero} e mudou o que você contou`,
+        title: `${user?.name} finalizou o ajuste nº ${numero} e mudou o que você contou`,
         body: recountedText(own.filter(({ contadorIds = [] }) => contadorIds.includes(userId))),
         actionUrl: `/ajustes-estoque?id=${id}`,
       },
@@ -582,7 +587,7 @@ async function finalise(context: Context, ajusteId: string, seen?: number) {
   const lines = countLines(context, adjustment).filter(isCounted);
   if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
   const products = [...Map.groupBy(lines, productIdOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
-  tellRecounted(context, adjustment, seen);
+  demandRead(adjustment, seen);
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
   const controladosEmFalta = missingControlled(context, ajusteId);
@@ -659,12 +664,11 @@ function foundSince(
       }))
       .filter(({ quantity }) => quantity > 0);
     const total = found.reduce((sum, { quantity }) => sum + quantity, 0);
-    // Less than half has another reason. What was taken out again since lies there no more, whoever says that it was this delivery.
-    const since =
-      total * 2 < asked
-        ? 0
-        : takenOutSince(context, ids, dataHoraEmissao, new Set(found.map(({ countId }) => countId)));
-    if ((total - since) * 2 < asked) continue;
+    // Less than half has another reason.
+    if (total * 2 < asked) continue;
+    // What was taken out again lies there no more, whoever says that it was this delivery.
+    const taken = takenOutSince(context, ids, dataHoraEmissao, new Set(found.map(({ countId }) => countId)));
+    if ((total - taken) * 2 < asked) continue;
     for (const { countId } of found) counts.add(countId);
     came.push(...found);
     // What lacks a little was measured otherwise, or lost.
