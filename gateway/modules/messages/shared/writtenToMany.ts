@@ -2,7 +2,7 @@
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { today } from "../../../../src/core/money/days.ts";
-import { isMobileNumber } from "../../../../src/modules/messages/shared/addresses.ts";
+import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../../core/context.ts";
 import { countOfDay } from "../../../core/dayNotices.ts";
 import { forbidden } from "../../../core/errors.ts";
@@ -29,9 +29,9 @@ export function demandOwnName(context: Context, { type, customFields = {} }: Mes
     throw forbidden("Só quem cria campanhas escolhe o nome do remetente e o endereço para respostas.", CAMPAIGNS);
 }
 
-/** Each of them costs the company many times as much, and some pay whoever owns the number. */
+/** Tells of text messages abroad: each costs the company many times as much, and some pay whoever owns the number. */
 export function tellAbroad(context: Context, phones: readonly string[]): void {
-  const names = phones.filter((phone) => !isMobileNumber(phone));
+  const names = phones.filter((phone) => !isPhoneNumber(phone));
   if (names.length < FEW_ABROAD || context.can("sistema.usuario.altera")) return;
   const titleOf = (count: number) => `${context.user.name} enviou ${count} SMS para fora do Brasil`;
   countOfDay(context, event, { about: "SMS para fora", names, titleOf });
