@@ -220,9 +220,9 @@ it("no recipe within recipes grows so large that everybody waits for it, not eve
   });
   const dough = await create({ nome: "Massa", ...of(sugar, 1) });
   let whole = dough;
-  for (const nome of ["Bolo", "Torta", "Mesa"]) whole = await create({ nome, ...of(whole.id, 10) });
+  for (const nome of ["Bolo", "Torta", "Mesa"]) whole = await create({ nome, ...of(whole.id, 9) });
   const grown = save({ ...get(dough.id!), ...of(sugar, 10) });
-  expect(await outcome(grown)).toContain("Mesa teria mais de 3000 componentes");
+  expect(await outcome(grown)).toContain("Mesa teria mais de 2000 componentes");
   expect(await outcome(save({ ...get(dough.id!), ...of(sugar, 1), nome: "Massa fina" }))).toBe("done");
   const layers = async () => {
     for (let level = 0; level < 9; level++) whole = await create({ nome: "Camada", ...of(whole.id, 1) });

@@ -28,6 +28,7 @@ import { isMeantFor, parentOf, resolvePrices, tableNamed, tablesOf } from "../..
 import { demandLimits } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
+import { MOST_PARTS } from "../../products/shared/partsInside.ts";
 import { stepsOf } from "./joining.ts";
 
 const day = 86_400_000;
@@ -190,12 +191,16 @@ const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] 
 const countParts = (parts: readonly ItemComposicaoJson[] = []): number =>
   parts.reduce((count, { composicao }) => count + 1 + countParts(composicao), 0);
 
-const MOST_PARTS = 300;
-
 /** Refuses more parts than anybody sells at once: each is priced and moves stock, and meanwhile all others wait. */
-export function demandFewParts(lines: readonly (PedidoProdutoJson | PedidoServicoJson)[], most = MOST_PARTS): void {
+export function demandFewParts(
+  lines: readonly (PedidoProdutoJson | PedidoServicoJson)[],
+  most = MOST_PARTS.sold,
+): void {
   if (lines.reduce((count, { composicao }) => count + countParts(composicao), 0) > most)
-    throw invalid(`São no máximo ${most} componentes de uma vez, com os que estão dentro de outros.`, "composicao");
+    throw invalid(
+      `São no máximo ${most} componentes de uma vez, contando os que estão dentro de outros.`,
+      "composicao",
+    );
 }
 
 /** What parts cost at list prices, with what was changed inside them. The work in them has no price of its own. */
@@ -259,7 +264,7 @@ function withInner(context: Context, part: ItemComposicaoJson, room: { left: num
 }
 
 const withAllInner = (context: Context, parts: readonly ItemComposicaoJson[]): ItemComposicaoJson[] => {
-  const room = { left: 2 * MOST_PARTS };
+  const room = { left: 2 * MOST_PARTS.sold };
   return parts.map((part) => withInner(context, part, room));
 };
 

@@ -14,6 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
+import { MOST_PARTS } from "../../products/shared/partsInside.ts";
 import { stockLimits } from "../../products/shared/stockLimits.ts";
 import { isStandard } from "../../../../src/modules/stock/shared/locations.ts";
 import { stockLocation } from "../../stock/shared/locations.ts";
@@ -78,9 +79,6 @@ interface Place {
   done: { parts: number; costs: Map<string, number> };
 }
 
-/** Parts of a recipe, with those inside them: each further level may have ten times as many. */
-const MOST_PARTS = 2000;
-
 function collect(
   context: Context,
   product: ProdutoJson,
@@ -96,9 +94,10 @@ function collect(
         `${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`,
         "productId",
       );
-    if (++done.parts > MOST_PARTS)
+    // Recipes are that small since they are limited; older ones may be larger.
+    if (++done.parts > MOST_PARTS.made)
       throw invalid(
-        `A ficha técnica tem mais de ${MOST_PARTS} componentes, com os que estão dentro de outros. Simplifique-a.`,
+        `A ficha técnica tem mais de ${MOST_PARTS.made} componentes, contando os que estão dentro de outros. Simplifique-a.`,
         "productId",
       );
     const here = [...path, product];

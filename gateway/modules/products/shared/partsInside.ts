@@ -13,10 +13,11 @@ interface Size {
 }
 
 /** More than anything has: put together at the sale, and made before with all that goes into it. */
-const LARGEST = { sold: { parts: 300, levels: 10 }, made: { parts: 3000, levels: 10 } };
+export const MOST_PARTS = { sold: 300, made: 2000 };
+const MOST_LEVELS = 10;
 
 /** How many parts there are in it, with those inside them. What was made before a sale is one part there. */
-function sizeOf(context: Context, whole: Whole, way: keyof typeof LARGEST, known: Map<string, Size>): Size {
+function sizeOf(context: Context, whole: Whole, way: keyof typeof MOST_PARTS, known: Map<string, Size>): Size {
   const size = { parts: 0, levels: 0 };
   if (!whole.composto || (way === "sold" && !isKit(whole))) return size;
   for (const { itemId = "" } of whole.composicao ?? []) {
@@ -54,7 +55,7 @@ export function demandFewInside(context: Context, changed: Whole, stored: Whole 
   for (const way of ["sold", "made"] as const) {
     const size = sizeOf(context, changed, way, new Map());
     if (!exceeds(size, sizeOf(context, stored, way, new Map()))) continue;
-    const most = LARGEST[way];
+    const most = { parts: MOST_PARTS[way], levels: MOST_LEVELS };
     const known = new Map(changed.id ? [[changed.id, size]] : []);
     const tooLarge = exceeds(size, most)
       ? changed
@@ -63,7 +64,7 @@ export function demandFewInside(context: Context, changed: Whole, stored: Whole 
         );
     if (tooLarge)
       throw invalid(
-        `${tooLarge.nome} teria mais de ${most.parts} componentes, com os que estão dentro de outros, ou mais de ${most.levels} níveis deles.`,
+        `${tooLarge.nome} teria mais de ${most.parts} componentes, contando os que estão dentro de outros, ou mais de ${most.levels} níveis de componentes.`,
         "composicao",
       );
   }
