@@ -137,7 +137,16 @@ export function tellOfDay(
   context: Context,
   event: string,
   of: string,
-  { what, amount, actionUrl, isUsual, callsNobody, words, leastOfWeek, by: user = context.caller.user }: DayEntry,
+  {
+    what,
+    amount,
+    actionUrl,
+    callsNobody = false,
+    isUsual = callsNobody,
+    words,
+    leastOfWeek,
+    by: user = context.caller.user,
+  }: DayEntry,
 ): void {
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;

@@ -36,11 +36,12 @@ function fateOf(deal: MessageJson, change: string, former: string): [one: string
   return undefined;
 }
 
-/** Within this time an automation acts for whoever has moved the deal, and so has set it off. */
+/** An automation that runs within this time was set off by whoever has moved the deal. */
 const SET_OFF = 10 * 60_000;
 const AUTOMATION = { id: "", name: "uma automação do funil" };
 
-function moverOf(context: Context, id = ""): Context {
+/** The call as that of whoever has moved the deal. */
+function asMover(context: Context, id = ""): Context {
   if (context.caller.user) return context;
   const last = messages(context)
     .versions(id)
@@ -53,8 +54,8 @@ function moverOf(context: Context, id = ""): Context {
 followDeals((caller: Context, deal, change, before = deal) => {
   const former = responsibleOf(before);
   const fate = former && fateOf(deal, change, former);
-  const context = fate ? moverOf(caller, deal.id) : undefined;
-  if (!context || !fate) return;
+  if (!fate) return;
+  const context = asMover(caller, deal.id);
   const { user } = context;
   const formers = usersOf(context, former);
   const of = formers.length ? "suas" : `de ${before.dealData?.responsibleName || "quem saiu"}`;

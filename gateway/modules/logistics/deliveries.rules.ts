@@ -300,8 +300,8 @@ export function recordDelivery(
     // Store the shipment before the order, whose stock and stage depend on it.
     put(next, false);
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
-    if (!isDelivered) tellFailed(context, shipment, own, failureReason.trim(), context.caller.user);
-    // At the end of the trip it was no news yet.
+    if (!isDelivered) tellFailed(context, shipment, own, failureReason.trim());
+    // What had come back by the end of the trip was told then.
     if (!isDelivered && isOver && own.deliveryStatus === "DELIVERED")
       tellBilled(context, shipment, orders(context).find(saleOnTruck(own)));
     return answer(put({ ...next, stageBefore, noticeFailure: tellCustomer(context, next, words) }, true));

@@ -511,8 +511,7 @@ export function tellBilled(context: Context, { number }: ShipmentJson, order: Pe
 const failed = defineEvent({
   key: "logistica.entrega.nao_feita",
   name: "Entregas que não aconteceram",
-  description:
-    "Quanto voltou com cada entregador, que poderia ter recebido do cliente e entregue outra mercadoria depois",
+  description: "Quanto voltou com cada entregador, porque o cliente não recebeu: só no resumo da semana",
   group: "vendas",
   permission: "vendas.pedido.estorno",
 });
@@ -523,7 +522,7 @@ export function tellFailed(
   { number }: ShipmentJson,
   one: ShipmentOrderJson,
   reason: string,
-  by: UserJson | undefined,
+  by?: UserJson,
 ): void {
   const order = orders(context).find(saleOnTruck(one));
   if (!order) return;
@@ -531,9 +530,8 @@ export function tellFailed(
     what: `${documentLabel(order)}, carregamento nº ${number}: ${reason}`,
     amount: toCents(order.valorTotal),
     actionUrl: documentPath(order),
-    isUsual: true,
     callsNobody: true,
-    ...(by && { by }),
+    by,
   });
 }
 

@@ -38,7 +38,6 @@ export function tellFewer(context: Context, note: NfeJson, item: NfeProdutoJson,
     amount: beyondLast(context, item),
     actionUrl: "/nfe-entrada",
     words: item.produtoNomeNfe,
-    isUsual: true,
     callsNobody: true,
   });
 }

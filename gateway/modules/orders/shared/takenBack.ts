@@ -42,7 +42,6 @@ export const tellInWeek = (
     what: documentLabel(order),
     amount,
     actionUrl: documentPath(order),
-    isUsual: true,
     callsNobody: true,
     ...more,
   });

@@ -9,7 +9,7 @@ const event = defineEvent({
   key: "financeiro.contas_pagar.sem_nota",
   name: "Contas a pagar sem nota do fornecedor",
   description:
-    "O que colegas que não cuidam das contas a pagar fizeram a empresa dever sem uma nota que a SEFAZ conhece: só no resumo da semana",
+    "Contas que colegas de outras áreas lançaram sem uma nota do fornecedor que a SEFAZ conheça: só no resumo da semana",
   group: "financeiro",
   permission: "financeiro.contas_pagar.cria",
 });
@@ -23,9 +23,8 @@ export const tellUnproven = (
     amount,
     actionUrl: "/contas-pagar",
     words: supplier,
-    isUsual: true,
     // They come back each week.
     leastOfWeek: 50_00,
     callsNobody: true,
-    ...(by && { by }),
+    by,
   });
