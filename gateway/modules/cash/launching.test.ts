@@ -1553,6 +1553,6 @@ it("cash that was typed as Pix, as the till's count has found, is nobody's Pix o
   ana
     .records(FechamentoCaixaSchema)
     .create({ situacao: "ACEITO", turnoId, dataHoraFinal: startOf(ago(29)), apuracoes });
-  await bank.says([33, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"]);
+  await bank.says([32, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"]);
   expect(await launched(bank, 99.83)).toBe("done");
 });
