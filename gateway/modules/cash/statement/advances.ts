@@ -99,9 +99,9 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
 
 export const withAdvance: Recogniser = (asked) => advance(asked, true);
 
-/** Such as the deposit for a work of which the first stage is paid. */
+/** Such as the deposit for a work of which the first stage is paid. Nobody chooses an odd amount for a part of a bill. */
 export const besideAdvance: Recogniser = (asked) =>
-  !asked.isIncome && isBoleto(asked.line.descricao) ? undefined : advance(asked, false);
+  !asked.isIncome && (isBoleto(asked.line.descricao) || asked.paid % 10_00) ? undefined : advance(asked, false);
 
 /** Somebody has got a part of his wage in cash, and now the rest. */
 export const besideCash: Recogniser = (asked) => {

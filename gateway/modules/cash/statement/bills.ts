@@ -216,6 +216,8 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     const { paid, line } = asked;
     if (isBoleto(line.descricao)) return [];
     const over = ofMonthsOver(asked, own);
+    // Much more is for another bill, which nobody has entered.
+    if (paid > 2 * owedIn(over)) return [];
     if (paid >= owedIn(over)) return { doubt: 35, same: paysWhole(asked, over) };
     const half = own.find(({ owed }) => isHalf(asked, owed));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
