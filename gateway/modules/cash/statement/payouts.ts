@@ -407,7 +407,9 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const counts = countsBefore(context, line);
   const mistyped = [...typedAsCash(context, line), ...typedAsOthers(context, line, counts)];
   const inAll = comeInAll(context, line, open);
-  const shared = inAll > money.come ? possible.flatMap((own) => explained({ ...money, come: inAll }, own)) : [];
+  const ofDay = { ...money, come: inAll };
+  const shared =
+    inAll > money.come ? possible.flatMap((own) => [...explained(ofDay, own), ...withMore(ofDay, own)]) : [];
   return likeliest([
     ...alone,
     ...sinceRefund(line, all, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
@@ -491,8 +493,8 @@ export const ofCards: Recogniser = (asked) => {
   const payout = kindIn(asked.line) === "PIX" ? undefined : payoutBehind(asked);
   if (!payout) return undefined;
   const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore } = payout;
+  if (isMore) return asked.paid > owedIn(sales) ? paysMore(asked, sales) : paysPart(asked, sales);
   if (inAll) return { ...paysPart(asked, sales), agree: () => payShare(asked, payout) };
-  if (isMore) return paysMore(asked, sales);
   return {
     question: questionAbout(asked, payout),
     about: [
