@@ -216,14 +216,14 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     const { paid, line } = asked;
     if (isBoleto(line.descricao)) return [];
     const over = ofMonthsOver(asked, own);
+    const isForWork = own.some((one) => isOfWages(one) || one.title?.origem === COMMISSION);
     // Much more is for another bill, which nobody has entered.
-    if (paid > 2 * owedIn(over)) return [];
+    if (paid > 2 * owedIn(over) && !isForWork) return [];
     if (paid >= owedIn(over)) return { doubt: 35, same: paysWhole(asked, over) };
     const half = own.find(({ owed }) => isHalf(asked, owed));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
     // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned.
-    const isReckoned = paid % 10_00 === 0 || own.some((one) => isOfWages(one) || one.title?.origem === COMMISSION);
-    return isReckoned ? { doubt: 35, same: paysPart(asked, own, over) } : [];
+    return paid % 10_00 === 0 || isForWork ? { doubt: 35, same: paysPart(asked, own, over) } : [];
   });
 
 /** Everybody's wages, of which each has a line of his own on one day. */

@@ -321,11 +321,11 @@ function withMistyped({ come, usual = 0 }: Money, own: Sales, mistyped: readonly
 }
 
 /** All sales of a day, with money of which nothing is known. */
-function withMore({ come, usual = 0 }: Money, own: Sales): Payout[] {
+function withMore({ come, usual = 0 }: Money, own: Sales, most = 25): Payout[] {
   const kept = owedIn(own.sales) - come;
   const more = come - owedIn(own.sales) * (1 - usual);
   // Of a day's sales nobody forgets more than a few.
-  if (own.apart || own.isEarly || kept >= 0 || more <= feeIn(own.sales) || more > come / 4) return [];
+  if (own.apart || own.isEarly || kept >= 0 || more <= feeIn(own.sales) || more > (come * most) / 100) return [];
   return [{ ...own, kept, isMore: true, doubt: own.strange + MISSING + (30 * more) / come }];
 }
 
@@ -409,9 +409,11 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const inAll = comeInAll(context, line, open);
   const ofDay = { ...money, come: inAll };
   const shared =
-    inAll > money.come ? possible.flatMap((own) => [...explained(ofDay, own), ...withMore(ofDay, own)]) : [];
+    inAll > money.come ? possible.flatMap((own) => [...explained(ofDay, own), ...withMore(ofDay, own, 40)]) : [];
+  // Where a day's sales come in several lines, no fee tells which of them are this one's.
+  const guessed = (one: Payout) => (inAll > money.come && Math.abs(one.kept) > one.sales.length ? MISSING : 0);
   return likeliest([
-    ...alone,
+    ...alone.map((one) => ({ ...one, doubt: one.doubt + guessed(one) })),
     ...sinceRefund(line, all, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
     ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
