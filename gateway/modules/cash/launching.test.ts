@@ -843,6 +843,33 @@ it("a wage that is paid less an advance, which was a bill of its own, is no disc
   expect(lowered.map(({ valor = 0, valorDesconto }) => [valor, valorDesconto])).toEqual([[0, 200]]);
 });
 
+it("an advance that was a bill of its own comes off several small commissions", async () => {
+  const bank = makeBank();
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "678", nome: "Comissões", tipo: "D" }).id!;
+  const advance = owe("pag", "Maicon Juruá", 100, { planoContaId, descricao: "Vale Maicon" });
+  const { pessoaId } = titles(ana).get(advance);
+  bookPayment(ana, advance, { id: newId(), situacao: "EFETIVADO", valor: 100, tipoPagamento: "DINHEIRO" });
+  const line = {
+    descricao: "Comissão",
+    vencimento: startOf(ago(0)),
+    pessoaId,
+    pessoaNome: "Maicon Juruá",
+    planoContaId,
+  };
+  const shares = [38.75, 37.25, 36.5, 38.75, 35.75, 34, 38.9].map((valor, place) => ({
+    ...line,
+    key: `${place}`,
+    valor,
+  }));
+  const made = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, shares);
+  await bank.says([0, -159.9, "PIX ENVIADO MAICON JURUA"]);
+  expect(await launched(bank, -159.9)).toMatch(/259,90 em aberto em 7 contas. Os R\$.100,00 a menos já foram pagos em/);
+  expect([await launched(bank, -159.9, "SIM"), bank.balance()]).toEqual(["done", -159_90]);
+  expect(made.every(({ id }) => isPaid(id!))).toBe(true);
+  await bank.drops((await bank.lines("CONCILIADO"))[0]!);
+  expect(made.map(({ id }) => titles(ana).get(id!).valorAberto)).toEqual(shares.map(({ valor }) => valor));
+});
+
 it.each([
   [203.77, /186,40 estão em aberto .*17,37 são lançados/],
   [160.4, /26,00 a menos deixam de ser devidos/],
@@ -896,6 +923,18 @@ it("a day's sales that come in a line for each brand are paid by these lines, an
   expect(await launched(bank, 940)).toMatch(/940,00 pagam o que vence primeiro/);
   expect([await launched(bank, 940, "SIM"), await launched(bank, 57, "SIM")]).toEqual(["done", "done"]);
   expect([sales.every(isPaid), bank.balance()]).toEqual([true, 997_00]);
+});
+
+it("a day's sales that come in a line for each brand are paid by these, though one more was never entered", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO" };
+  const [first, second, third, next] = [212.3, 187.45, 640.9, 414.14].map((valor, place) =>
+    owe("rec", "Tarumã Cartões", valor, { ...sold, vencimento: startOf(ago(place < 3 ? 75 : 74)) }),
+  );
+  await bank.says([75, 411.13, "TARUMA VISA DEBITO"], [75, 829.52, "TARUMA MASTER DEBITO"]);
+  expect([await launched(bank, 411.13, "SIM"), await launched(bank, 829.52, "SIM")]).toEqual(["done", "done"]);
+  expect([first, second, third, next].map((id) => isPaid(id!))).toEqual([true, true, true, false]);
+  expect(bank.balance()).toBe(1240_65);
 });
 
 it("a card company that stands in the register pays its sales less a fee that is not known here", async () => {

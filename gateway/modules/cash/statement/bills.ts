@@ -4,7 +4,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, fromCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
@@ -75,13 +75,15 @@ const ADVANCE_DAYS = 31;
 /** Just so much that the line's person has got before for the same, and that was entered as a bill of its own: an advance. */
 function advanceFor(
   { context, line, sender }: Asked,
-  { planoContaId, pessoaId }: ContasJson,
+  bills: readonly Invoice[],
   amount: Cents,
 ): ContasJson | undefined {
+  const planoContaId = [...new Set(bills.flatMap(({ title }) => title!.planoContaId || []))];
+  const pessoaId = bills[0]!.person;
   const names = sender.split(" ").filter((word) => !WAGES.test(fold(word)));
   const isHis = (one: ContasJson) =>
     pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name));
-  const paid = planoContaId
+  const paid = planoContaId.length
     ? titles(context).list({
         match: { tipo: "pag", situacao: "QUITADO", planoContaId, valor: fromCents(amount) },
         conditions: around([line.data!], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
@@ -113,8 +115,8 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
       about,
       agree: (said) => payTogether(context, line, bills, said),
     };
-  const [largest, ...others] = bills.toSorted((one, other) => other.owed - one.owed);
-  const advance = advanceFor(asked, largest!.title!, -more);
+  const bySize = bills.toSorted((one, other) => other.owed - one.owed);
+  const advance = advanceFor(asked, bills, -more);
   const isGone = advance
     ? `já foram pagos em ${onDay(advance.ultimoPagamentoEm)} ("${advance.descricao}")`
     : "deixam de ser devidos";
@@ -123,9 +125,15 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
     about,
     agree() {
       // What is measured anew each month costs what it costs, and an advance has counted already: that is no discount.
-      const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount: -more, reason: "Custou menos", at: line.data };
-      if (advance || isRecurring(largest!.title!.periodicidade)) lowerPayable(context, idOf(largest!), less);
-      payTogether(context, line, [...others, { ...largest!, owed: largest!.owed + more, isWhole: true }]);
+      const off = bySize[0]!.owed > -more ? [-more] : share(-more, bySize.map(owedOf));
+      const paying = bySize.map((one, place) => {
+        const amount = off[place];
+        if (!amount) return one;
+        const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount, reason: "Custou menos", at: line.data };
+        if (advance || isRecurring(one.title!.periodicidade)) lowerPayable(context, idOf(one), less);
+        return { ...one, owed: one.owed - amount, isWhole: true };
+      });
+      payTogether(context, line, paying);
     },
   };
 }
@@ -220,6 +228,7 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     // Much more is for another bill, which nobody has entered.
     if (paid > 2 * owedIn(over) && !isForWork) return [];
     if (paid >= owedIn(over)) return { doubt: 35, same: paysWhole(asked, over) };
+    if (isForWork && advanceFor(asked, over, owedIn(over) - paid)) return { doubt: 10, same: paysWhole(asked, over) };
     const half = own.find(({ owed }) => isHalf(asked, owed));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
     // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned.
