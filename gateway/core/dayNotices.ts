@@ -221,6 +221,9 @@ const TOLD = "gateway.WeekNotice";
 const FAR_MORE = 3;
 const WEEKS = USUAL_DAYS / 7;
 
+/** What somebody has written, such as a supplier's name, is no news again for so long. */
+const KNOWN_DAYS = 180;
+
 const AGAIN_DAYS = 42;
 /** Whether something goes on as it was told on a day: unless it is twice as much by now, that is no news for some weeks. */
 export const goesOn = (toldOn: Day, before: Cents, now: Cents): boolean =>
@@ -248,10 +251,10 @@ function usualWeek(week: readonly NotificationJson[], lately: readonly Notificat
 function sumsOfWeek(
   notices: readonly NotificationJson[],
   lately: readonly NotificationJson[],
+  known: ReadonlySet<string>,
   told: ToldSums,
 ): string[] {
   const day = today();
-  const known = new Set(lately.flatMap(wordsIn));
   const isNews = (own: readonly NotificationJson[], cents: Cents): boolean => {
     const { of, daySumOf } = own[0]!.data!;
     // Of what somebody has written, each new text is news.
@@ -307,7 +310,12 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   });
 }
 
-function textOfWeek(notices: readonly NotificationJson[], lately: readonly NotificationJson[], told: ToldSums): string {
+function textOfWeek(
+  notices: readonly NotificationJson[],
+  lately: readonly NotificationJson[],
+  known: ReadonlySet<string>,
+  told: ToldSums,
+): string {
   const counted = Map.groupBy(
     notices.filter(({ data }) => data?.daySumOf && !data.of),
     ({ data }) => data!.daySumOf,
@@ -315,6 +323,7 @@ function textOfWeek(notices: readonly NotificationJson[], lately: readonly Notif
   const sums = sumsOfWeek(
     notices.filter(({ data }) => data?.of),
     lately,
+    known,
     told,
   );
   const lines = [...sums, ...[...counted.values()].flatMap((own) => countsOfWeek(own, told))];
@@ -338,16 +347,18 @@ export async function tellWeek(context: Context): Promise<void> {
   const known = store.get(TOLD, orgId, "last")?.data;
   const last = String(known?.until ?? weekAgo);
   if (last > weekAgo) return;
-  const weeksAgo = startOf(addDays(dayOf(last), -USUAL_DAYS));
+  const [longAgo, weeksAgo] = [KNOWN_DAYS, USUAL_DAYS].map((days) => startOf(addDays(dayOf(last), -days)));
   const lines: { permission: Permission; text: string }[] = [];
   for (const { permission, textOf } of weekLines) lines.push({ permission, text: await textOf(context, last, until) });
   context.transaction(() => {
     const told = structuredClone(known?.told ?? {}) as unknown as Record<string, ToldSums>;
     for (const user of members(context)) {
       const userId = user.id!;
-      const [notices, lately] = [toldIn(context, userId, last, until), toldIn(context, userId, weeksAgo, last)];
+      const [notices, earlier] = [toldIn(context, userId, last, until), toldIn(context, userId, longAgo!, last)];
+      const lately = earlier.filter(({ createdAt = "" }) => createdAt >= weeksAgo!);
+      const known = new Set(earlier.flatMap(wordsIn));
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
-      const body = [...own, textOfWeek(notices, lately, (told[userId] ??= {}))].filter(Boolean).join("\n");
+      const body = [...own, textOfWeek(notices, lately, known, (told[userId] ??= {}))].filter(Boolean).join("\n");
       if (body)
         notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
     }

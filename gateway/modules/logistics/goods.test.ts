@@ -1,5 +1,5 @@
 /** Goods are in one place at a time: in stock, on a truck, with the customer or back. */
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -7,6 +7,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
 import { inboxOf } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
+import { workOfDay } from "../../core/starting.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import * as shop from "./testGoods.ts";
@@ -209,6 +210,27 @@ it("who says only after the trip that paid goods came back is told of as at its 
   expect(told()).toEqual([]);
   await fail(road, id);
   expect(told()).toHaveLength(1);
+});
+
+it("paid goods that came back are told of if no truck has brought them again within three days", async () => {
+  const sales = [await sellPaid(4), await sellPaid(4)] as const;
+  for (const id of sales) await end(await send(id, 4));
+  const told = () =>
+    sales.map((id) => inboxOf(ana, "loja.admin").some(({ title }) => title?.includes(`${order(id).numero} voltou`)));
+  const seen = [told()];
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await workOfDay(shop.shop.store);
+  await deliver(await send(sales[1], 4), sales[1]);
+  seen.push(told());
+  vi.setSystemTime(Date.now() + 3 * 86_400_000);
+  await workOfDay(shop.shop.store);
+  vi.useRealTimers();
+  seen.push(told());
+  expect(seen).toEqual([
+    [false, false],
+    [false, false],
+    [true, false],
+  ]);
 });
 
 it("who confirms the receipt has the goods: the trip's end brings nothing back", async () => {

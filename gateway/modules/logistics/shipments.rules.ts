@@ -10,6 +10,8 @@ import {
 } from "#schema/shipment/shipment_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -22,7 +24,8 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
-import { fold } from "../../core/filter.ts";
+import { between, fold } from "../../core/filter.ts";
+import { everyDay, lastDayOfWork } from "../../core/starting.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { labelOf } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
@@ -508,6 +511,22 @@ export function tellBilled(context: Context, { number }: ShipmentJson, order: Pe
   });
 }
 
+/** Who was out gets his goods with one of the next trucks. */
+const DAYS_TO_BRING = 3;
+
+everyDay((context) => {
+  const days = [lastDayOfWork(context) ?? addDays(today(), -1), today()];
+  const [from = "", until = ""] = days.map((day) => startOf(addDays(day, -DAYS_TO_BRING)));
+  const conditions = between("completedAt", from, until);
+  for (const shipment of shipments(context).list({ match: { dispatchStatus: "COMPLETED" }, conditions }))
+    for (const one of shipment.orders ?? []) {
+      const order = one.deliveryStatus === "RETURNED" ? orders(context).find(saleOnTruck(one)) : undefined;
+      if (!order || order.dataHoraEntrega) continue;
+      const of = whereabouts(context, order);
+      if (order.produtos?.some(({ id }) => of(id).toLoad > 0)) tellBilled(context, shipment, order);
+    }
+});
+
 const failed = defineEvent({
   key: "logistica.entrega.nao_feita",
   name: "Entregas que não aconteceram",
@@ -566,11 +585,9 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
   const driver = driverOf(context, stored);
-  for (const one of back) {
-    tellBilled(context, stored, orders(context).find(saleOnTruck(one)));
-    // Who records nothing may have been paid as well.
+  // Who records nothing may have been paid as well.
+  for (const one of back)
     if (driver && one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, "sem registro", driver);
-  }
   return shipments(context).get(stored.id!);
 }
 

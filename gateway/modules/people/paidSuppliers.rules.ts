@@ -1,6 +1,6 @@
 /**
  * Whoever pays a supplier looks into his record for the name, the key or the account. What somebody changes there who doesn't look after
- * payables stands in the word of the week, in his own words; another name or document calls at once.
+ * payables stands in the word of the week, in his own words, if it has a number or an address; another name or document calls at once.
  */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -25,6 +25,10 @@ const event = defineEvent({
 const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
   !isSameName(wordsOf(was.name), wordsOf(now.name)) ||
   (Boolean(was.cpfCnpj) && onlyCpfCnpj(was.cpfCnpj) !== onlyCpfCnpj(now.cpfCnpj));
+/** Nobody can be paid by "Entregas só de manhã", "Pedido mínimo R$ 300,00" or "Férias até 20/03/2027". */
+const HARMLESS = /R\$ ?\d{1,3}(?:\.\d{3})*(?:,\d\d)?(?![\d.])|\b[0-3]?\d\/[01]?\d(?:\/(?:20)?\d\d)?\b/g;
+const saysWhere = (text: string): boolean =>
+  /@|arroba|www\.|https?:/i.test(text) || text.replace(HARMLESS, "").replace(/\D/g, "").length >= 5;
 const notesOf = ({ obs, customFields = {} }: PersonJson): string[] => [
   obs ?? "",
   ...Object.values(customFields).map(String),
@@ -34,7 +38,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !before || !author.id) return;
   const [was, person] = [before as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
   const known = notesOf(was);
-  const notes = notesOf(person).filter((text) => !known.includes(text));
+  const notes = notesOf(person).filter((text) => !known.includes(text) && saysWhere(text));
   const isOther = isSomebodyElse(was, person);
   if (!isOther && !notes.length) return;
   const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });

@@ -264,14 +264,18 @@ const unapproved = defineEvent({
   group: "estoque",
   permission: APPROVAL,
 });
-const tellUnapproved = (context: Context, order: PurchaseOrderJson): void =>
+function tellUnapproved(context: Context, order: PurchaseOrderJson): void {
+  const earlier = { fieldName: "createdAt", operator: "LT", value: startOf(today()) } as const;
+  const isKnown = purchaseOrders(context).exists({ match: { vendorId: order.vendorId }, conditions: [earlier] });
   tellOfDay(context, unapproved, "em pedidos de compra menores do que os que pedem aprovação", {
     what: orderLabel(order),
     amount: toCents(order.totalAmount),
     actionUrl: `/pedidos-compra?id=${order.id}`,
-    words: order.vendorName,
+    // Only a new supplier is news.
+    words: isKnown ? undefined : order.vendorName,
     callsNobody: true,
   });
+}
 
 /** Requires approval, for the order and for later deliveries beyond it. */
 export function demandConsent(context: Context, order: PurchaseOrderJson): void {
