@@ -27,17 +27,19 @@ export const paymentOf = <Payment extends { id?: string }>(
 type Source = "PEDIDO" | "TITULO";
 
 /** Whether money, a title or credit of the person was booked by this id: another payment with it would count as done. */
-const isBooked = (context: Context, source: Source, id: string, personId = ""): boolean =>
-  Boolean(
+function isBooked(context: Context, source: Source, id: string, personId = ""): boolean {
+  const letters = context.records(CartaCreditoSchema);
+  const match = { "pessoa.id": personId };
+  return Boolean(
     findMovement(context, source, id) ||
     context.records(ContasSchema).exists({ match: { origem: source, origemId: `${id}-1` } }) ||
     (personId &&
       (findAccount(context, personId)?.usages?.some(({ originId }) => originId === id) ||
-        context.records(CartaCreditoSchema).exists({
-          match: { "pessoa.id": personId },
-          conditions: [{ fieldName: "historico[*].id", value: id }],
-        }))),
+        // Most have none, and what lies within them takes longer to ask for.
+        (letters.exists({ match }) &&
+          letters.exists({ match, conditions: [{ fieldName: "historico[*].id", value: id }] })))),
   );
+}
 
 export function demandUnbooked(context: Context, source: Source, id: string, personId?: string): void {
   if (isBooked(context, source, id, personId))
