@@ -37,9 +37,6 @@ export interface MailFile {
 
 const MAIL = "gateway.Mail";
 const KEPT = 200;
-/** Mails after which old ones are deleted, not after each: a company that charges thousands sends them one by one. */
-const TIDIED = 50;
-const untidied = new WeakMap<Store, number>();
 export const OUTBOX_PATH = "/caixa-de-saida";
 
 type KeptFile = Record<"id" | "name" | "contentType", string>;
@@ -93,10 +90,7 @@ export function sendMail(context: Context, ...given: Mail[]): void {
       .map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
     const sentAt = new Date().toISOString();
     for (const mail of kept) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
-    const more = (untidied.get(store) ?? TIDIED) + kept.length;
-    untidied.set(store, more % TIDIED);
-    if (more < TIDIED) return;
-    for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {
+    for (const { id, data } of store.older(MAIL, "", KEPT)) {
       store.remove(MAIL, "", id);
       for (const file of (data as unknown as SentMail).files ?? []) store.files.remove(fileOf(file.id));
     }

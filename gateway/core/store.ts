@@ -380,6 +380,15 @@ export class Store {
     return this.run(`SELECT row FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.row as number | undefined;
   }
 
+  /** The records in use but for those made last. */
+  older(kind: string, org: string, than: number): Entry[] {
+    if (!this.has(kind)) return [];
+    const sql = `SELECT row FROM ${quote(kind)} WHERE org = ? AND live IS 1 ORDER BY row DESC LIMIT -1 OFFSET ?`;
+    return this.run(sql)
+      .all(org, than)
+      .map(({ row }) => this.at(kind, row as number)!);
+  }
+
   /** The records in use, or the hidden ones, in the order in which they were made. */
   list(kind: string, org: string, { deleted = false } = {}): Entry[] {
     if (!this.has(kind)) return [];

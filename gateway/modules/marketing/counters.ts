@@ -85,7 +85,7 @@ export function settled(context: Context, campaign: CampaignJson): CampaignJson 
   } = campaign;
   if (status !== "CAMPAIGN_STATUS_SENDING" && status !== "CAMPAIGN_STATUS_PAUSED") return campaign;
   const next = { ...campaign, dispatchProgressProcessed: sent + failed };
-  if (context.store.get(PLAN, context.orgId, id)) return next;
+  if (context.store.get(PLACE, context.orgId, id)) return next;
   if (sent + failed >= total) {
     const now = new Date().toISOString();
     const isOut = sent > 0;

@@ -27,6 +27,8 @@ import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 const TURN = 60;
 const REST = 25;
 const AT_ONCE = 20;
+/** A long text takes as much time as several short ones. */
+const SHORT = 4000;
 
 interface Plan {
   userId?: string;
@@ -133,14 +135,16 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
     path: unsubscribePath(context, address, id),
   });
   const hasLeft = leaversOf(context, campaign);
+  const { htmlContent = "", textContent = "" } = creative ?? {};
+  const atOnce = Math.ceil(AT_ONCE / Math.max(1, (htmlContent.length + textContent.length) / SHORT));
   const end = performance.now() + TURN;
   let [next, gone] = [from, 0];
   do {
-    const asked = recipients.slice(next, next + AT_ONCE);
+    const asked = recipients.slice(next, next + atOnce);
     const wanted = asked.filter((contact) => !hasLeft(contact));
     sendInTurn(context, wanted.map(compose), wayOut);
     gone += asked.length - wanted.length;
-    next = Math.min(next + AT_ONCE, recipients.length);
+    next = Math.min(next + atOnce, recipients.length);
   } while (next < recipients.length && performance.now() < end);
   if (gone) {
     const now = context.records(CampaignSchema).get(id);
@@ -282,6 +286,7 @@ export async function startDispatch(
     const { htmlContent, textContent } = context.records(CreativeSchema).get(campaign.creativeId!);
     const plan: Plan = { userId: user?.id, recipients, creative: { htmlContent, textContent } };
     context.store.put(PLAN, context.orgId, { id, data: plan as unknown as JsonObject });
+    context.store.put(PLACE, context.orgId, { id, data: { done: 0 } });
     const done = sendPiece(context, id, plan, 0);
     keepPlace(context, id, done, recipients.length);
     return done === recipients.length;

@@ -146,7 +146,7 @@ function courseOf(
   unasked?: string,
 ): TrackingEventJson[] {
   const recipient = participantIds.join(", ");
-  const dice = makeDice(recipient + content);
+  const dice = makeDice(recipient + content.slice(0, 500));
   const character = characters[participantIds[0]?.split("@")[1]?.toLowerCase() ?? ""];
   const excuse = character ? character.refuses && "Esta caixa postal não aceita mensagens." : refusal(channel, dice);
   const reason = participantIds.map((address) => unreachable(channel, address)).find(Boolean) || unasked || excuse;
