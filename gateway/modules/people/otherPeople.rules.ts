@@ -15,7 +15,7 @@ import { creditRights } from "../titles/shared/firstCredit.ts";
 import { hasBoughtOnCredit } from "../titles/shared/titles.ts";
 import { isRegistering } from "./formerAddresses.rules.ts";
 import { tellCustomer } from "./shared/customerNews.ts";
-import { soundOf } from "./shared/spelling.ts";
+import { isSameName } from "./shared/spelling.ts";
 
 const renamed = defineEvent({
   key: "cadastros.pessoa.outra",
@@ -25,15 +25,6 @@ const renamed = defineEvent({
   group: "vendas",
   permission: creditRights,
 });
-
-export const wordsOf = (...names: (string | undefined)[]): string[] =>
-  foldWords(names.join(" ")).match(/[\p{L}\p{N}]+/gu) ?? [];
-
-/** The same first name, however it is spelt, or a longer or shorter form. */
-export const isSameName = (one: string[], other: string[]): boolean =>
-  soundOf(one[0] ?? "") === soundOf(other[0] ?? "") ||
-  one.every((word) => other.includes(word)) ||
-  other.every((word) => one.includes(word));
 
 /** Whether somebody has paid for a sale that is still open. */
 const hasPaidAhead = (context: Context, personId: string): boolean =>
@@ -56,7 +47,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const company = new Context(store, { orgId: org });
   // Compared with the last one, two small steps would lead to any name.
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
-  const isSame = isSameName(wordsOf(first.name, first.name2), wordsOf(person.name));
+  const isSame = isSameName([first.name, first.name2].join(" "), person.name);
   const user = company.users.find(author.id);
   const context = new Context(store, { orgId: org, user });
   if (!user || creditRights.some((key) => context.can(key))) return;

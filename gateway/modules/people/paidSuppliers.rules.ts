@@ -10,7 +10,7 @@ import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, mayHear } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { purchaseOrders } from "../purchasing/shared/orders.ts";
-import { isSameName, wordsOf } from "./otherPeople.rules.ts";
+import { isSameName } from "./shared/spelling.ts";
 
 const permission = "financeiro.contas_pagar.cria";
 const event = defineEvent({
@@ -23,7 +23,7 @@ const event = defineEvent({
 
 /** "Bom Jardim Doces" is still Bom Jardim. */
 const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
-  !isSameName(wordsOf(was.name), wordsOf(now.name)) ||
+  !isSameName(was.name, now.name) ||
   (Boolean(was.cpfCnpj) && onlyCpfCnpj(was.cpfCnpj) !== onlyCpfCnpj(now.cpfCnpj));
 /** Nobody can be paid by "Entregas só de manhã", "Pedido mínimo R$ 300,00" or "Férias até 20/03/2027". */
 const HARMLESS = /R\$ ?\d{1,3}(?:\.\d{3})*(?:,\d\d)?(?![\d.])|\b[0-3]?\d\/[01]?\d(?:\/(?:20)?\d\d)?\b/g;

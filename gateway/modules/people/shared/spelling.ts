@@ -1,3 +1,5 @@
+import { foldWords } from "../../../../src/core/format/text.ts";
+
 /** Letters that are heard alike, or not at all: whoever takes down a name at the counter mixes them up. */
 const ALIKE: readonly [RegExp, string][] = [
   [/ph/g, "f"],
@@ -14,3 +16,15 @@ const ALIKE: readonly [RegExp, string][] = [
 /** What a folded name sounds like: "rejane" and "regiane" are one, as are "tiago" and "thiago". */
 export const soundOf = (name: string): string =>
   ALIKE.reduce((sound, [letters, heard]) => sound.replace(letters, heard), name);
+
+const wordsOf = (name: string): string[] => foldWords(name).match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** The same first name, however it is spelt, or a longer or shorter form. */
+export function isSameName(name = "", otherName = ""): boolean {
+  const [one, other] = [wordsOf(name), wordsOf(otherName)];
+  return (
+    soundOf(one[0] ?? "") === soundOf(other[0] ?? "") ||
+    one.every((word) => other.includes(word)) ||
+    other.every((word) => one.includes(word))
+  );
+}
