@@ -16,6 +16,7 @@ import {
 } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { asPercent, type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -396,9 +397,7 @@ export function formerBuyer(
 
 // --- Closing
 
-/** Made once, since that takes longer than a payment's other texts together. */
-const inReais = new Intl.NumberFormat("pt-BR", { style: "currency", currency: "BRL" });
-export const money = (cents: Cents): string => inReais.format(fromCents(cents));
+export const money = (cents: Cents): string => formataDinheiro(fromCents(cents));
 
 export const lessThanPaid = (total: number, paid: number): Refusal =>
   invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);
