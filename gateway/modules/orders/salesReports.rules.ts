@@ -1,5 +1,4 @@
 /** Data sources of reports on sales. */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -26,7 +25,7 @@ import { materialsOf } from "./shared/stock.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { listed, orderFilter } from "./orders.rules.ts";
-import { COMMISSION, commissionsOf, earnsIn } from "./shared/commissions.ts";
+import { COMMISSION, commissionsOf, earnsIn, isCorrected } from "./shared/commissions.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
 const sales = (context: Context, filter: FilterJson): Iterable<PedidoJson> =>
@@ -111,58 +110,65 @@ function unearnedBy(context: Context, { record, sale }: TakenBack, earns: Earns)
   return new Map([...earnedWith(sale, earlier, earns)].map(([id, cents]) => [id, cents - (after.get(id) ?? 0)]));
 }
 
-/** Whether a sale was changed after this commission, or the one before it, was paid out. */
-const isCorrected = ({ aDescontar, descontou, origemChave = "" }: ContasJson): boolean =>
-  Boolean(aDescontar || descontou) || origemChave.split(":").length > 4;
+/**
+ * For each seller whose commission was paid out before the sale was changed: what he got too much or too little, off the day of the sale and
+ * onto that of the last change.
+ */
+function correctionsOf(context: Context, sale: PedidoJson, earns: Earns): PedidoJson[][] {
+  const payables = titles(context).list({
+    match: { origem: COMMISSION, origemId: sale.id },
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  const closed = sale.dataHoraFechamento || payables[0]!.createdAt!;
+  const isLater = (at = "") => Boolean(at) && dayOf(at) > dayOf(closed);
+  const changes = [
+    ...(sale.pagamentos ?? []).map(({ dataHoraCancelamento }) => dataHoraCancelamento),
+    ...payables.map(({ createdAt }) => createdAt),
+  ].filter(isLater);
+  const at = changes.toSorted().at(-1);
+  if (!at) return [];
+  // Returns stand in rows of their own, and have lowered what was still open.
+  const earned = [[], finishedReturnsOf(context, sale.id!)].map((back) => earnedWith(sale, back, earns));
+  return [...Map.groupBy(payables, ({ pessoaId = "" }) => pessoaId)].flatMap(([id, own]) => {
+    const then = addCents(own.filter(({ createdAt }) => !isLater(createdAt)).map(({ valor }) => toCents(valor)));
+    const [cents = 0] = earned.map((sums) => (sums.get(id) ?? 0) - then).toSorted((a, b) => Math.abs(a) - Math.abs(b));
+    if (!cents) return [];
+    const row = {
+      ...sale,
+      situacao: "FECHADO",
+      pessoa: { ...sale.pessoa, nome: `Acerto de comissão: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") },
+      vendedor: { id, nome: own[0].pessoaNome },
+      valorTotal: 0,
+      divida: 0,
+    };
+    return [
+      [
+        { ...row, createdAt: closed, comissaoValor: fromCents(-cents) },
+        { ...row, createdAt: at, dataHoraFechamento: at, comissaoValor: fromCents(cents) },
+      ],
+    ];
+  });
+}
 
 /**
  * Sales that were changed after their commissions were paid out, such as cancelled ones. The day of the sale keeps what was paid,
  * and the difference stands on the day of the change: whoever pays by these reports pays nothing twice.
  */
 function changedLater(context: Context, filter: FilterJson): PedidoJson[] {
+  const { conditions = [] } = filter;
   // Over all days it comes to nothing.
-  if (!filter.conditions?.some(({ fieldName = "" }) => dates.includes(fieldName))) return [];
+  if (!conditions.some(({ fieldName = "" }) => dates.includes(fieldName))) return [];
   const earns = earnsIn(context);
-  const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(filter.conditions) };
+  const since = { fieldName: "updatedAt", operator: "GTE", value: startOf(conditions) } as const;
   const corrected = titles(context)
     .list({ match: { origem: COMMISSION }, conditions: [since] })
     .filter(isCorrected);
-  return [...new Set(corrected.map(({ origemId = "" }) => origemId))].flatMap((origemId) => {
-    const sale = orders(context).find(origemId);
-    if (!sale) return [];
-    const all = titles(context).list({
-      match: { origem: COMMISSION, origemId },
-      orderBy: [{ fieldName: "createdAt" }],
-    });
-    const closed = sale.dataHoraFechamento || all[0]!.createdAt!;
-    const isLater = (at = "") => Boolean(at) && dayOf(at) > dayOf(closed);
-    const changes = [
-      ...(sale.pagamentos ?? []).map(({ dataHoraCancelamento }) => dataHoraCancelamento),
-      ...all.map(({ createdAt }) => createdAt),
-    ].filter(isLater);
-    const at = changes.toSorted().at(-1);
-    if (!at) return [];
-    // Returns stand in rows of their own, and have lowered what was still open.
-    const earned = [[], finishedReturnsOf(context, origemId)].map((back) => earnedWith(sale, back, earns));
-    return [...Map.groupBy(all, ({ pessoaId = "" }) => pessoaId)].flatMap(([id, own]) => {
-      const then = addCents(own.filter(({ createdAt }) => !isLater(createdAt)).map(({ valor }) => toCents(valor)));
-      const [cents] = earned.map((sums) => (sums.get(id) ?? 0) - then).toSorted((a, b) => Math.abs(a) - Math.abs(b));
-      const row = {
-        ...sale,
-        situacao: "FECHADO",
-        pessoa: { ...sale.pessoa, nome: `Acerto de comissão: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") },
-        vendedor: { id, nome: own[0].pessoaNome },
-        valorTotal: 0,
-        divida: 0,
-      };
-      const rows = [
-        { ...row, createdAt: closed, comissaoValor: fromCents(-cents!) },
-        { ...row, createdAt: at, dataHoraFechamento: at, comissaoValor: fromCents(cents!) },
-      ];
-      const asked = cents ? (applyConditions(PedidoSchema, rows as JsonObject[], filter) as PedidoJson[]) : [];
-      return asked.length === 1 ? asked : [];
-    });
-  });
+  return [...new Set(corrected.map(({ origemId = "" }) => origemId))]
+    .flatMap((id) => orders(context).find(id) ?? [])
+    .flatMap((sale) => correctionsOf(context, sale, earns))
+    .map((rows) => applyConditions(PedidoSchema, rows as JsonObject[], filter) as PedidoJson[])
+    .filter(({ length }) => length === 1)
+    .flat();
 }
 
 /** Splits a sale or a return into one row for each of its sellers. */

@@ -85,6 +85,10 @@ export function payablesOf(context: Context, orderId: string): Payables[] {
   });
 }
 
+/** Whether a sale was changed after this commission, or the one before it, was paid out: later ones have a longer key. */
+export const isCorrected = ({ aDescontar, descontou, origemChave = "" }: ContasJson): boolean =>
+  Boolean(aDescontar || descontou) || origemChave.split(":").length > 4;
+
 /** Names what was taken off a payable because another one was paid too much. */
 export const reductionPrefix = (titleId: string): string => `comissao-${titleId}:`;
 
