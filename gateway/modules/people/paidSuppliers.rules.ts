@@ -23,8 +23,7 @@ const event = defineEvent({
 
 /** "Bom Jardim Doces" is still Bom Jardim. */
 const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
-  !isSameName(was.name, now.name) ||
-  (Boolean(was.cpfCnpj) && onlyCpfCnpj(was.cpfCnpj) !== onlyCpfCnpj(now.cpfCnpj));
+  !isSameName(was.name, now.name) || (Boolean(was.cpfCnpj) && onlyCpfCnpj(was.cpfCnpj) !== onlyCpfCnpj(now.cpfCnpj));
 /** Nobody can be paid by "Entregas só de manhã", "Pedido mínimo R$ 300,00" or "Férias até 20/03/2027". */
 const HARMLESS = /R\$ ?\d{1,3}(?:\.\d{3})*(?:,\d\d)?(?![\d.])|\b[0-3]?\d\/[01]?\d(?:\/(?:20)?\d\d)?\b/g;
 const saysWhere = (text: string): boolean =>
