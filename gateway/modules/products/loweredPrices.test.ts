@@ -1,0 +1,39 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { tellWeek } from "../../core/dayNotices.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+beforeAll(async () => void (shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }])));
+afterAll(() => shop.close());
+
+it("a price that falls far, for a sale, and comes back stands in the word of the week", async () => {
+  const ana = shop.as("loja.admin");
+  const orgs = { loja: { orgId: "loja", groupId: "", status: "USER_STATUS_ACTIVE" as const } };
+  shop.system.users.create(
+    { name: "Elisa", email: "e@x.example", username: "elisa", defaultOrgId: "loja", orgs },
+    "elisa",
+  );
+  for (const id of ["azeite", "mel"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 100 }, id);
+  const price = (id: string, valorUnitario: number) =>
+    shop.as("elisa").records(ProdutoSchema).update(id, { nome: id, valorUnitario });
+  const sell = (produtoId: string) =>
+    shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+      pedido: { tipo: "ped", produtos: [{ produtoId, quantidade: 5 }] },
+    });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  await tellWeek(ana);
+  price("azeite", 11);
+  price("mel", 80);
+  vi.setSystemTime(Date.now() + 60_000);
+  for (const id of ["azeite", "mel"]) await sell(id);
+  price("azeite", 100);
+  price("mel", 100);
+  vi.setSystemTime(Date.now() + 8 * 86_400_000);
+  await tellWeek(ana);
+  vi.useRealTimers();
+  expect(inboxOf(ana, "loja.admin").at(-1)?.body).toMatch(/: Elisa R\$\s445,00$/m);
+});
