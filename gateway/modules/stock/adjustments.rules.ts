@@ -12,12 +12,12 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
-import { quantityText } from "../../../src/core/format/numbers.ts";
-import { round } from "../../../src/core/money/money.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { recountedText } from "../../../src/modules/stock/shared/recounted.ts";
-import { writersOf } from "../../core/colleagues.ts";
+import { demandSeen, writersOf } from "../../core/colleagues.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { answerOf } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
@@ -547,16 +547,8 @@ const recounted = defineEvent({
   group: "estoque",
 });
 
-/** Whoever finalises a count has read what others have changed in it. */
-function demandRead(adjustment: AjusteEstoqueJson, seen = Infinity): void {
-  const { recontagens = [] } = adjustment;
-  if (recontagens.length > seen)
-    throw new Refusal(
-      409,
-      "CHANGED_MEANWHILE",
-      `${labelOf(adjustment)} mudou enquanto você o conferia. ${recountedText(recontagens.slice(seen))} Confira e finalize de novo.`,
-    );
-}
+/** What whoever finalises a count agrees to. */
+const agreedTo = ({ valorDiferenca, recontagens = [] }: AjusteEstoqueJson) => [toCents(valorDiferenca), recontagens];
 
 /** Tells who had counted what the user has changed himself and now finalises. */
 function tellRecounted(context: Context, { id, numero, recontagens = [] }: AjusteEstoqueJson): void {
@@ -575,7 +567,7 @@ function tellRecounted(context: Context, { id, numero, recontagens = [] }: Ajust
     );
 }
 
-async function finalise(context: Context, ajusteId: string, seen?: number) {
+async function finalise(context: Context, ajusteId: string, shown?: AjusteEstoqueJson) {
   // Finish interrupted bookings first, which may concern this count or the same goods.
   const earlier = earlierPieces(context, "stockCount");
   if (earlier) await earlier;
@@ -587,7 +579,11 @@ async function finalise(context: Context, ajusteId: string, seen?: number) {
   const lines = countLines(context, adjustment).filter(isCounted);
   if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
   const products = [...Map.groupBy(lines, productIdOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
-  demandRead(adjustment, seen);
+  if (shown)
+    demandSeen(adjustment, shown, agreedTo, {
+      what: labelOf(adjustment),
+      now: `diferença de ${formataDinheiro(adjustment.valorDiferenca)}`,
+    });
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
   const controladosEmFalta = missingControlled(context, ajusteId);
@@ -596,8 +592,8 @@ async function finalise(context: Context, ajusteId: string, seen?: number) {
     : wholeCount(context, ajusteId);
 }
 
-rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "", recontagensVistas }, context) =>
-  oneByOne(context, "stockCount", () => finalise(context, ajusteId, recontagensVistas)),
+rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "", shown }, context) =>
+  oneByOne(context, "stockCount", () => finalise(context, ajusteId, shown)),
 );
 
 // --- Supplier's notes for goods that were counted before

@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { setTimeout as breath } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import {
   type AjusteEstoqueJson,
@@ -78,14 +79,15 @@ it("whoever finalises a count reads what a colleague has made of missing goods, 
     product(vinho, 10);
     const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
     const count = { ajusteId, produto: { produtoId: vinho, quantidade: 5 } };
-    await call(ana, "/produto", count);
+    const { ajusteEstoque: shown } = await call(ana, "/produto", count);
+    await breath(5);
     const { ajusteEstoque } = await call(shop.as("bruno"), "/produto", count);
     expect(ajusteEstoque).toMatchObject({
       produtos: [{ quantidade: 10, usuarioNome: `${ana.user.name}, Bruno` }],
       recontagens: [{ contadorNome: ana.user.name, quantidade: 5, usuarioNome: "Bruno", novaQuantidade: 10 }],
     });
-    expect(await outcome(call(finaliser, "/finaliza", { ajusteId, recontagensVistas: 0 }))).toContain("(Bruno)");
-    await call(finaliser, "/finaliza", { ajusteId, recontagensVistas: 1 });
+    expect(await outcome(call(finaliser, "/finaliza", { ajusteId, shown }))).toContain("CHANGED_MEANWHILE");
+    await call(finaliser, "/finaliza", { ajusteId, shown: ajusteEstoque });
   }
   expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toEqual([
     expect.stringContaining("Bruno finalizou o ajuste nº"),

@@ -196,8 +196,9 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     ajusteId = this.record.id,
   ): Promise<AjusteEstoqueJson & { avisos: string[]; controladosEmFalta?: string[] }> {
     try {
-      const recontagensVistas = this.record.recontagens?.length ?? 0;
-      const answer = await this.call(calls.finalizaAjuste, { ajusteId, recontagensVistas }, { timeout: 120_000 });
+      const { fields, updatedAt, valorDiferenca, recontagens } = this.record;
+      const shown = { fields, updatedAt, valorDiferenca, recontagens };
+      const answer = await this.call(calls.finalizaAjuste, { ajusteId, shown }, { timeout: 120_000 });
       const { avisos = [], controladosEmFalta } = answer;
       return { ...this.take(answer), avisos, controladosEmFalta };
     } catch (failure) {
