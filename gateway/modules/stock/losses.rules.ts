@@ -1,4 +1,6 @@
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { between } from "../../core/filter.ts";
 import { tellLosses } from "./shared/losses.ts";
@@ -14,6 +16,7 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
       [
         "createdAt",
         "custoUnitario",
+        "estoqueId",
         "estornadoPorId",
         "estornoDeId",
         "origem",
@@ -29,9 +32,12 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
         ],
       },
     );
+  // Nobody counts what is in a place out of use: goods that came there are not found.
+  const places = context.records(EstoqueSchema).list({ limit: 0 });
+  const counted = new Set(places.flatMap(({ id, situacao }) => (situacao === "ESTOQUE_SITUACAO_INATIVO" ? [] : id!)));
   const standing = [...moved].filter(
-    ({ estornadoPorId, estornoDeId, origem, tipo }) =>
-      !estornadoPorId && !estornoDeId && (tipo === "SAIDA" || origem !== "MANUAL"),
+    ({ estoqueId = "", estornadoPorId, estornoDeId, origem, tipo }) =>
+      !estornadoPorId && !estornoDeId && (tipo === "SAIDA" || (origem !== "MANUAL" && counted.has(estoqueId))),
   );
   return [
     ...Map.groupBy(
@@ -43,7 +49,10 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
       (total, { quantidade = 0, tipo }) => total + (tipo === "SAIDA" ? quantidade : -quantidade),
       0,
     );
-    const { userId, custoUnitario = 0 } = own.findLast(({ tipo }) => tipo === "SAIDA") ?? {};
-    return { userId, cost: Math.max(0, gone) * custoUnitario };
+    const { userId, produtoId = "", custoUnitario = 0 } = own.findLast(({ tipo }) => tipo === "SAIDA") ?? {};
+    if (gone <= 0) return { userId, cost: 0 };
+    // An entry at next to nothing makes goods cheap for as long as it stands.
+    const { custoMedio = 0, precoCusto = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
+    return { userId, cost: gone * Math.max(custoUnitario, custoMedio, precoCusto) };
   });
 });

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { tellWeek } from "../../core/dayNotices.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -40,7 +41,15 @@ it("goods that a colleague has written off stand in the word of the week, and ag
   await week(1);
   moves("cafe", -1);
   await week(2);
-  moves("cafe", -4, "MANUAL");
+  moves("cafe", -3, "MANUAL");
+  // What went to a place that nobody counts is gone as well.
+  const places = ana.records(EstoqueSchema);
+  const { id: estoqueId } = places.create({ nome: "Avarias", situacao: "ESTOQUE_SITUACAO_ATIVO" });
+  moves("cafe", -1);
+  moveStock(shop.as("bruno"), { origem: "AJUSTE", origemId: "avarias" }, [
+    { lineId: "1", produtoId: "cafe", quantidade: 1, estoqueId },
+  ]);
+  places.update(estoqueId!, { ...places.get(estoqueId!), situacao: "ESTOQUE_SITUACAO_INATIVO" });
   await week(3);
   vi.useRealTimers();
   expect(told).toEqual([
