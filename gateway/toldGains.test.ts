@@ -853,16 +853,24 @@ it("so does whoever changes the record of a supplier who has money to get", asyn
 it("so does whoever lets fewer goods enter stock than the supplier has sent", async () => {
   const disallow = allow("fiscal.nfe_entrada.altera");
   const norma = hire("Norma");
-  const { id: produtoId } = boss.records(ProdutoSchema).create({ nome: "Azeite", un: "UN", precoUltimaCompra: 60 });
+  const oil = { nome: "Azeite", un: "UN", precoUltimaCompra: 60, valorUnitario: 95 };
+  const { id: produtoId } = boss.records(ProdutoSchema).create(oil);
   const produto = { id: "1", produtoId, produtoNomeNfe: "AZEITE", un: "UN", quantidade: 14, total: 840 };
   const notes = boss.records(NfeSchema);
   const { id: nfeId } = notes.create({ tipo: "nfeentrada", situacao: "PENDENTE", numero: 5, produtos: [produto] });
-  const change = (conversaoFator: number) =>
-    post(norma, "/nfe-entrada/produtos/1", { nfeId, id: "1", produto: { ...produto, conversaoFator } }, "PUT");
+  const change = (conversaoFator: number, naturezaOperacao = "") =>
+    post(
+      norma,
+      "/nfe-entrada/produtos/1",
+      { nfeId, id: "1", produto: { ...produto, conversaoFator, naturezaOperacao } },
+      "PUT",
+    );
   await change(1);
   expect(toldOf("Norma")).toEqual([]);
   await change(0.5);
   expect(toldOf("Norma")).toEqual([expect.stringMatching(/^Norma: R\$\s420,00 em mercadorias de notas/)]);
+  await change(1, "Uso e consumo");
+  expect(toldOf("Norma")).toEqual([expect.stringMatching(/^Norma: R\$\s840,00 em mercadorias de notas/)]);
   disallow();
 });
 
