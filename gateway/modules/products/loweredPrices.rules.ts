@@ -44,7 +44,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   tellOfDay(context, lowered, "a menos por preços que caíram muito e voltaram", {
     what: `${nome}: ${formataDinheiro(low)} em vez de ${formataDinheiro(usual)}`,
     amount: lineTotal(usual - low, sold),
-    actionUrl: `/produtos/${id}`,
+    actionUrl: `/produtos?id=${id}`,
     isUsual: true,
     callsNobody: true,
   });
