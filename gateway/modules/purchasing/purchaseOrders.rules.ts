@@ -7,29 +7,23 @@ import {
   type PurchaseOrderJson,
   type PurchaseOrderStatusJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { startOf, today } from "../../../src/core/money/days.ts";
-import { addCents, fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import {
   AWAITED,
   CANCELLABLE,
   CLOSABLE,
   DRAFT,
   openQuantity,
-  stockedAs,
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { demandFewLines } from "../../core/limits.ts";
-import { defineEvent } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { lastMoment } from "../../core/zone.ts";
-import { defineApproval, demandApproval, type Measures } from "../approvals/shared/approvals.ts";
+import { demandConsent, tellDearer } from "./orderApproval.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import {
   changePurchaseOrder,
@@ -165,137 +159,6 @@ rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
 
 // --- States
 
-const APPROVAL = "compras.pedido.aprovacao";
-const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
-
-/** Scope of an approval: this supplier, at most this amount, and these goods, for which fewer may not cost as much as all did. */
-function agreedOn(order: PurchaseOrderJson): Measures {
-  const { vendorId, items = [], totalAmount: valor = 0 } = order;
-  const precos: Record<string, number> = {
-    outros: sum([order.freightAmount, order.insuranceAmount, order.otherAmount, -(order.discountAmount ?? 0)]),
-  };
-  for (const { variationProductId, productId = "", unitPrice = 0 } of items) {
-    const id = variationProductId || productId;
-    precos[id] = Math.max(precos[id] ?? 0, unitPrice);
-  }
-  return { valor, parte: vendorId, precos };
-}
-
-const lastPrice = (context: Context, item: PurchaseOrderItemJson): number =>
-  context.records(ProdutoSchema).find(stockedAs(item))?.precoUltimaCompra ?? 0;
-
-const dearer = defineEvent({
-  key: "compras.pedido.mais_caro",
-  name: "Compras mais caras que a última",
-  description: "Quanto cada comprador pagou a mais por produtos que subiram um terço ou mais: só no resumo da semana",
-  group: "estoque",
-  permission: APPROVAL,
-});
-/** Prices rise by so much now and then, and then the word of the week has it once. */
-const FAR_DEARER = 4 / 3;
-
-function tellDearer(context: Context, order: PurchaseOrderJson): void {
-  const amount = addCents(
-    (order.items ?? []).map((item) => {
-      const [last, { unitPrice = 0, quantity }] = [lastPrice(context, item), item];
-      return last && unitPrice >= FAR_DEARER * last ? lineTotal(unitPrice - last, quantity) : 0;
-    }),
-  );
-  tellOfDay(context, dearer, "em compras mais caras que a última", {
-    what: orderLabel(order),
-    amount,
-    actionUrl: `/pedidos-compra?id=${order.id}`,
-    words: order.vendorName,
-    callsNobody: true,
-  });
-}
-
-defineApproval({
-  type: APPROVAL,
-  record: PurchaseOrderSchema,
-  describe(id, context) {
-    const order = purchaseOrders(context).get(id);
-    return {
-      recordLabel: orderLabel(order),
-      recordRoute: `/pedidos-compra?id=${id}`,
-      recordFields: [
-        { label: "Fornecedor", value: order.vendorName ?? "" },
-        { label: "Comprador", value: order.buyerName ?? "" },
-        // Who enters an order for a colleague answers for it.
-        ...(order.createdByName === order.buyerName
-          ? []
-          : [{ label: "Lançado por", value: order.createdByName ?? "" }]),
-        { label: "Total", value: money(order.totalAmount) },
-      ],
-      recordTable: {
-        columns: ["Item", "Quantidade", "Preço", "Última compra", "Total"],
-        rows: (order.items ?? []).map((item) => ({
-          cells: [
-            item.productName ?? "",
-            `${(item.quantity ?? 0).toLocaleString("pt-BR")} ${item.unit}`,
-            money(item.unitPrice),
-            lastPrice(context, item) ? money(lastPrice(context, item)) : "",
-            money(item.totalAmount),
-          ],
-        })),
-      },
-      scope: { ...agreedOn(order) },
-    };
-  },
-});
-
-/** What else was ordered from the supplier today without approval: several orders may be one in parts. */
-const partsOfDay = (context: Context, { id, vendorId }: PurchaseOrderJson, least: Cents): Cents =>
-  addCents(
-    purchaseOrders(context)
-      .list({
-        match: { vendorId, status: [...AWAITED, "PURCHASE_ORDER_STATUS_RECEIVED"] },
-        conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }],
-      })
-      .flatMap((other) => (other.id === id ? [] : toCents(other.totalAmount)))
-      .filter((amount) => amount < least),
-  );
-
-const unapproved = defineEvent({
-  key: "compras.pedido.sem_aprovacao",
-  name: "Pedidos de compra sem aprovação",
-  description:
-    "Quanto cada comprador pediu em pedidos menores do que os que precisam de aprovação: só no resumo da semana",
-  group: "estoque",
-  permission: APPROVAL,
-});
-function tellUnapproved(context: Context, order: PurchaseOrderJson): void {
-  const earlier = { fieldName: "createdAt", operator: "LT", value: startOf(today()) } as const;
-  const isKnown = purchaseOrders(context).exists({ match: { vendorId: order.vendorId }, conditions: [earlier] });
-  tellOfDay(context, unapproved, "em pedidos de compra menores do que os que pedem aprovação", {
-    what: orderLabel(order),
-    amount: toCents(order.totalAmount),
-    actionUrl: `/pedidos-compra?id=${order.id}`,
-    // Only a new supplier is news.
-    words: isKnown ? undefined : order.vendorName,
-    callsNobody: true,
-  });
-}
-
-/** Requires approval, for the order and for later deliveries beyond it. */
-export function demandConsent(context: Context, order: PurchaseOrderJson): void {
-  const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =
-    context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
-  if (!emissaoPedidoExigeAprovacao) return;
-  const least = toCents(emissaoPedidoValorMinimoAprovacao);
-  const parts = toCents(order.totalAmount) < least ? partsOfDay(context, order, least) : 0;
-  // One order a day is what honest buyers do as well.
-  if (toCents(order.totalAmount) + parts < least) return tellUnapproved(context, order);
-  const above = emissaoPedidoValorMinimoAprovacao
-    ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.`
-    : " A emissão precisa de aprovação.";
-  const others = parts
-    ? `, com outros de hoje a este fornecedor ${money(fromCents(toCents(order.totalAmount) + parts))}`
-    : "";
-  const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}${others}.${above}`;
-  demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
-}
-
 rule(method.issue, ({ id, shown }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
     // Issued already, by a call whose answer was lost.
@@ -304,7 +167,7 @@ rule(method.issue, ({ id, shown }, context) => ({
     if (shown)
       demandSeen(order, shown, contentsOf, {
         what: "O pedido",
-        now: `${order.vendorName || "sem fornecedor"}, ${money(order.totalAmount)}`,
+        now: `${order.vendorName || "sem fornecedor"}, ${formataDinheiro(order.totalAmount)}`,
       });
     if (!order.vendorId) throw invalid("Escolha o fornecedor antes de emitir o pedido.", "vendorId");
     if (!order.items?.length) throw invalid("Inclua ao menos um item antes de emitir o pedido.", "items");

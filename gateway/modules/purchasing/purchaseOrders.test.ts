@@ -403,7 +403,7 @@ it("an order above the limit is issued with consent, which ends where the order 
   );
   const buyer = companies.as("buyer");
   const issue = () => outcome(ask("POST", `/purchase-orders/${order.id}/issue`, {}, buyer));
-  expect(await issue()).toContain(`APPROVAL_REQUIRED: Pedido de compra ${order.number} soma R$\u00a01.225,00.`);
+  expect(await issue()).toContain(`APPROVAL_REQUIRED: Pedido de compra ${order.number} soma R$ 1.225,00.`);
   const { approval } = await ask<{ approval: { id: string } }>(
     "POST",
     "/approvals",

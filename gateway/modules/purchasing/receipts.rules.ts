@@ -30,7 +30,7 @@ import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { freeRest, keyOfReceipt, receiveGoods, receiveRest, withoutReceipt } from "./deliveries.ts";
-import { demandConsent } from "./purchaseOrders.rules.ts";
+import { demandConsent } from "./orderApproval.ts";
 import { changePurchaseOrder, orderLabel, purchaseOrders, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
 /**
