@@ -535,22 +535,16 @@ const failed = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-/** Nobody but the driver knows whether the customer was there, and what comes back is loaded once more. */
-export function tellFailed(
-  context: Context,
-  { number }: ShipmentJson,
-  one: ShipmentOrderJson,
-  reason: string,
-  by?: UserJson,
-): void {
+/** Nobody but the driver knows whether the customer was there, whoever records it, and what comes back is loaded once more. */
+export function tellFailed(context: Context, shipment: ShipmentJson, one: ShipmentOrderJson, reason: string): void {
   const order = orders(context).find(saleOnTruck(one));
   if (!order) return;
   tellOfDay(context, failed, "em entregas que não aconteceram", {
-    what: `${documentLabel(order)}, carregamento nº ${number}: ${reason}`,
+    what: `${documentLabel(order)}, carregamento nº ${shipment.number}: ${reason}`,
     amount: toCents(order.valorTotal),
     actionUrl: documentPath(order),
     callsNobody: true,
-    by,
+    by: driverOf(context, shipment),
   });
 }
 
@@ -584,10 +578,9 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   );
   const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
-  const driver = driverOf(context, stored);
   // Who records nothing may have been paid as well.
   for (const one of back)
-    if (driver && one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, "sem registro", driver);
+    if (one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, "sem registro");
   return shipments(context).get(stored.id!);
 }
 
