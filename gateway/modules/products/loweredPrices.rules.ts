@@ -45,7 +45,6 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     what: `${nome}: ${formataDinheiro(low)} em vez de ${formataDinheiro(usual)}`,
     amount: lineTotal(usual - low, sold),
     actionUrl: `/produtos?id=${id}`,
-    isUsual: true,
     callsNobody: true,
   });
 });
