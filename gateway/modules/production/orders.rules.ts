@@ -35,7 +35,7 @@ import {
   standardCosts,
   storeProductionOrder,
 } from "./orders.ts";
-import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
+import { estimate, inputsFor, madeProduct } from "./shared/recipe.ts";
 
 const { method } = ProductionOrderService;
 
@@ -124,7 +124,7 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
         throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
       const rows = next.inputs?.length
         ? next.inputs
-        : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
+        : inputsFor(product, estimate(context, product, { explode: next.explodeSubAssemblies }).inputs);
       const settled = {
         ...next,
         ...productFields(product),

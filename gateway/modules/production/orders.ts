@@ -15,7 +15,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { localDay } from "../../core/zone.ts";
 import { storeLinks } from "./links.ts";
-import { asInput, costOf, estimate, madeProduct } from "./shared/recipe.ts";
+import { costOf, estimate, inputsFor, madeProduct } from "./shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { stockLimits } from "../products/shared/stockLimits.ts";
 import { settled, usableStock } from "../stock/shared/batches.ts";
@@ -155,7 +155,7 @@ export function createProductionOrder(context: Context, order: ProductionOrderJs
     throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
   // Read the recipe in any case, which refuses one that contains itself.
   const { inputs: recipe } = estimate(context, product, { explode: order.explodeSubAssemblies });
-  const inputs = order.inputs?.length ? order.inputs : recipe.map(asInput);
+  const inputs = order.inputs?.length ? order.inputs : inputsFor(product, recipe);
   return context.transaction(() => {
     const records = productionOrders(context);
     const created = records.create(

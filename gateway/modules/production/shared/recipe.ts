@@ -1,8 +1,9 @@
 /** Recipes of products, and how much can be made from the stock. */
-import type {
-  EstimatedInputJson,
-  EstimateResponseJson,
-  ProductionInputJson,
+import {
+  ProductionOrderSchema,
+  type EstimatedInputJson,
+  type EstimateResponseJson,
+  type ProductionInputJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
@@ -12,6 +13,7 @@ import { hasVariations } from "../../../../src/modules/products/shared/variation
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { mostLines } from "../../../core/limits.ts";
 import { newId } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
 import { MOST_PARTS } from "../../products/shared/partsInside.ts";
@@ -153,9 +155,20 @@ export function estimate(
   return { inputs, maxQuantity };
 }
 
-export const asInput = ({ quantityPerUnit, ...input }: EstimatedInputJson): ProductionInputJson => ({
+const asInput = ({ quantityPerUnit, ...input }: EstimatedInputJson): ProductionInputJson => ({
   ...input,
   id: newId(),
   requiredQuantity: quantityPerUnit,
   lossPercent: 0,
 });
+
+/** What an order needs by the recipe. Each entry takes all of it out of stock at once, so there is a limit. */
+export function inputsFor(product: ProdutoJson, recipe: readonly EstimatedInputJson[]): ProductionInputJson[] {
+  const most = mostLines(ProductionOrderSchema, "inputs");
+  if (recipe.length > most)
+    throw invalid(
+      `${product.nome} leva ${recipe.length} insumos, e uma ordem tem no máximo ${most}. Deixe "Abrir subconjuntos" desligado, e produza antes as partes.`,
+      "inputs",
+    );
+  return recipe.map(asInput);
+}
