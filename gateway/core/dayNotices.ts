@@ -210,9 +210,10 @@ export function countOfDay(
   for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
 }
 
+const TITLE_OF_WEEK = "Resumo da semana";
 const ofWeek = defineEvent({
   key: "resumo.semana",
-  name: "Resumo da semana",
+  name: TITLE_OF_WEEK,
   description: "O que cada colega fez em valores ou números tão pequenos que nenhum aviso do dia chamou",
   group: "vendas",
 });
@@ -246,19 +247,20 @@ function usualWeek(week: readonly NotificationJson[], lately: readonly Notificat
 
 /**
  * Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. In many shops each of
- * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks.
+ * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks,
+ * `known` is what former words of the week have said.
  */
 function sumsOfWeek(
   notices: readonly NotificationJson[],
   lately: readonly NotificationJson[],
-  known: ReadonlySet<string>,
+  known: string,
   told: ToldSums,
 ): string[] {
   const day = today();
   const isNews = (own: readonly NotificationJson[], cents: Cents): boolean => {
     const { of, daySumOf } = own[0]!.data!;
     // Of what somebody has written, each new text is news.
-    if (own.flatMap(wordsIn).some((text) => !known.has(text))) return true;
+    if (own.flatMap(wordsIn).some((text) => !known.includes(text))) return true;
     const last = told[String(daySumOf)];
     if (last && goesOn(last.day, last.cents, cents)) return false;
     const ofOthers = ({ data }: NotificationJson) => data?.of === of && data?.daySumOf !== daySumOf;
@@ -272,7 +274,12 @@ function sumsOfWeek(
         .filter(({ own, cents }) => cents >= Number(own[0]!.data!.leastOfWeek ?? WORTH_A_LINE))
         .toSorted((one, other) => other.cents - one.cents);
       const news = shares.filter(({ own, cents }) => isNews(own, cents));
-      for (const { own, cents } of news) told[String(own[0]!.data!.daySumOf)] = { day, cents };
+      for (const { own, cents } of news) {
+        const key = String(own[0]!.data!.daySumOf);
+        const last = told[key];
+        // A new text in a quiet week makes an ordinary one no news.
+        if (!last || !goesOn(last.day, last.cents, cents)) told[key] = { day, cents };
+      }
       const names = (news.length ? shares : []).map(({ own, cents }) => {
         const words = [...new Set(own.flatMap(wordsIn))];
         const quoted = words.length ? ` (${someOf(words)})` : "";
@@ -313,7 +320,7 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
 function textOfWeek(
   notices: readonly NotificationJson[],
   lately: readonly NotificationJson[],
-  known: ReadonlySet<string>,
+  known: string,
   told: ToldSums,
 ): string {
   const counted = Map.groupBy(
@@ -356,11 +363,10 @@ export async function tellWeek(context: Context): Promise<void> {
       const userId = user.id!;
       const [notices, earlier] = [toldIn(context, userId, last, until), toldIn(context, userId, longAgo!, last)];
       const lately = earlier.filter(({ createdAt = "" }) => createdAt >= weeksAgo!);
-      const known = new Set(earlier.flatMap(wordsIn));
+      const known = [...earlier, ...notices].map(({ title, body }) => (title === TITLE_OF_WEEK ? body : "")).join("\n");
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
       const body = [...own, textOfWeek(notices, lately, known, (told[userId] ??= {}))].filter(Boolean).join("\n");
-      if (body)
-        notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
+      if (body) notify(context, { event: ofWeek, title: TITLE_OF_WEEK, body, actionUrl: "/notificacoes" }, [userId]);
     }
     store.put(TOLD, orgId, { id: "last", data: { until, told } as unknown as JsonObject });
   });

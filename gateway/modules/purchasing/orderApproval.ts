@@ -5,9 +5,11 @@ import {
   type PurchaseOrderJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { AWAITED, DRAFT, stockedAs } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
@@ -120,17 +122,24 @@ const unapproved = defineEvent({
   permission: APPROVAL,
 });
 
+const NEW_DAYS = 28;
+/** Whether something was bought from the supplier before the last weeks. */
+function isKnownSupplier(context: Context, { vendorId = "" }: PurchaseOrderJson): boolean {
+  const conditions = [{ fieldName: "createdAt", operator: "LT", value: startOf(addDays(today(), -NEW_DAYS)) } as const];
+  return (
+    purchaseOrders(context).exists({ match: { vendorId }, conditions }) ||
+    context.records(ContasSchema).exists({ match: { tipo: "pag", pessoaId: vendorId }, conditions })
+  );
+}
+
 function tellUnapproved(context: Context, order: PurchaseOrderJson): void {
   // Of later deliveries only what goes beyond the order is new.
   const known = order.status === DRAFT ? 0 : toCents(purchaseOrders(context).get(order.id!).totalAmount);
-  const earlier = { fieldName: "createdAt", operator: "LT", value: startOf(today()) } as const;
-  const isKnown = purchaseOrders(context).exists({ match: { vendorId: order.vendorId }, conditions: [earlier] });
   tellOfDay(context, unapproved, "em pedidos de compra menores do que os que pedem aprovação", {
     what: orderLabel(order),
     amount: toCents(order.totalAmount) - known,
     actionUrl: `/pedidos-compra?id=${order.id}`,
-    // Only a new supplier is news.
-    words: isKnown ? undefined : order.vendorName,
+    words: isKnownSupplier(context, order) ? undefined : order.vendorName,
     callsNobody: true,
   });
 }
