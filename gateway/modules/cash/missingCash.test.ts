@@ -201,3 +201,18 @@ it("the cash of a sale that is entered after the month's last count is income on
   const [takenBack] = booked.filter(({ descricao }) => descricao?.startsWith("Dinheiro contado errado"));
   expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
 });
+
+it("nothing at the bank either, when a Pix that was typed as cash is corrected after its line was read", async () => {
+  const { people, sell, cancel, count, accept, inSales } = makeShop("corrected");
+  const bank = testBank({ call }, people.ana);
+  const sold = sell("ana", 110, "DINHEIRO", "7");
+  await accept(await count("ana", 0, { pix: 110 }), "safe");
+  await bank.says([0, 110, "PIX RECEBIDO IVAN TORRES"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  cancel("ana", sold);
+  const more = { source: "PEDIDO", sourceId: "7", tipoPagamento: "PIX", createdAt: undefined } as const;
+  const { id } = bank.books(0, 110, more);
+  expect([bank.balance(), inSales("PIX"), inSales()]).toEqual([110_00, 0, 0]);
+  expect(await bank.lines("CONCILIADO")).toMatchObject([{ movimentoCaixaId: id }]);
+});

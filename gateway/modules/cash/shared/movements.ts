@@ -4,6 +4,7 @@
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
@@ -17,7 +18,7 @@ import { book, findMovement, isCash, movementFacts, type Place, type Posting } f
 import { coverDrawer, drawerPlace, liesIn, mustHold, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
 import { forgetExplanation } from "./explained.ts";
 import { bringBack, isUncounted, neverThere, placeIn, seenAsCorrected, seenBefore, settle, type Seen } from "./seen.ts";
-import { reopenLines } from "./statementLines.ts";
+import { lines, reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
@@ -53,6 +54,7 @@ function enter(context: Context, posting: Posting, seen?: Seen): MovimentoCaixaJ
       for (const one of seen.earlier) bringBack(context, seen.closing, one);
       const movement = book(context, account, posting, placeIn(context, seen.closing, isCash(posting, account)));
       settle(context, seen.closing, movement);
+      takeLine(context, seen.closing, movement);
       return movement;
     }
     const place = placeOf(context, posting, account);
@@ -60,6 +62,24 @@ function enter(context: Context, posting: Posting, seen?: Seen): MovimentoCaixaJ
     if (amount < 0 && !settling.includes(source)) coverDrawer(context, place, movement.descricao ?? "");
     return movement;
   });
+}
+
+/**
+ * The bank may have shown the money of a payment before that was corrected: its line has brought there what the count had found, and stands for
+ * the payment itself now.
+ */
+function takeLine(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
+  const { id, caixa, valor, tipoPagamento } = movement;
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento, valor } })) {
+    const moved = movements.list({ match: { source: "TRANSFERENCIA", sourceId: found.id } }).filter(isStanding);
+    const here = moved.find((one) => one.caixa === caixa && one.valor === valor);
+    const line = here && lines(context).first({ match: { movimentoCaixaId: here.id, situacao: "CONCILIADO" } });
+    if (!line) continue;
+    lines(context).update(line.id!, { ...line, movimentoCaixaId: id, movimentoCaixaIds: [id!] });
+    for (const side of moved) reverseMovement(context, side.id!, "O pagamento foi corrigido", { turnoId: "" });
+    return;
+  }
 }
 
 function countedBefore(context: Context, posting: Posting): Seen | undefined {
