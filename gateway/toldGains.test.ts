@@ -40,6 +40,7 @@ import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
 import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
+import { moveStock } from "./modules/stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -871,6 +872,25 @@ it("so does whoever lets fewer goods enter stock than the supplier has sent", as
   expect(toldOf("Norma")).toEqual([expect.stringMatching(/^Norma: R\$\s420,00 em mercadorias de notas/)]);
   await change(1, "Uso e consumo");
   expect(toldOf("Norma")).toEqual([expect.stringMatching(/^Norma: R\$\s840,00 em mercadorias de notas/)]);
+  disallow();
+});
+
+it("so does a purchase far dearer than those before, whatever price somebody has typed as the last one", async () => {
+  const disallow = allow("compras.pedido.altera", "compras.pedido.cria");
+  const elisa = hire("Elisa");
+  const { id: productId = "" } = boss
+    .records(ProdutoSchema)
+    .create({ nome: "Bacon", un: "KG", precoUltimaCompra: 180 });
+  moveStock(boss, { origem: "NFE_ENTRADA", origemId: "bacon" }, [
+    { lineId: "1", produtoId: productId, quantidade: 8, custoUnitario: 40 },
+  ]);
+  const items = [{ productId, quantity: 8, unitPrice: 120 }];
+  const purchaseOrder = { vendorId: "souza", vendorName: "Souza", items };
+  const { purchaseOrder: order } = await post<{ purchaseOrder: { id: string } }>(elisa, "/purchase-orders", {
+    purchaseOrder,
+  });
+  await post(elisa, `/purchase-orders/${order.id}/issue`, {});
+  expect(toldOf("Elisa")).toContainEqual(expect.stringMatching(/^Elisa: R\$\s640,00 em compras mais caras/));
   disallow();
 });
 

@@ -6,6 +6,7 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
@@ -14,6 +15,7 @@ import { addCents, fromCents, lineTotal, sum, toCents, type Cents } from "../../
 import { AWAITED, DRAFT, stockedAs } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
+import { fold } from "../../core/filter.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { defineApproval, demandApproval, type Measures } from "../approvals/shared/approvals.ts";
 import { orderLabel, purchaseOrders } from "./shared/orders.ts";
@@ -33,12 +35,28 @@ function agreedOn(order: PurchaseOrderJson): Measures {
   return { valor, parte: vendorId, precos };
 }
 
-const lastPrice = (context: Context, item: PurchaseOrderItemJson): number =>
-  context.records(ProdutoSchema).find(stockedAs(item))?.precoUltimaCompra ?? 0;
+const LATELY = 365;
+
+/** What the order's goods have cost in the purchases of a year. The last price in their register can be typed, and creeps up with each order. */
+function usualPrices(context: Context, { items = [] }: PurchaseOrderJson): (item: PurchaseOrderItemJson) => number {
+  const bought = context.records(MovimentoEstoqueSchema).groupBy("custoUnitario", ["produtoId"], {
+    match: {
+      produtoId: items.map(stockedAs),
+      origem: ["NFE_ENTRADA", "COMPRA"],
+      tipo: "ENTRADA",
+      estornoDeId: "",
+      estornadoPorId: "",
+    },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -LATELY)) }],
+  });
+  const prices = new Map(bought.map(({ values: [id = ""], sum: total, count }) => [id, total / count]));
+  return (item) =>
+    prices.get(fold(stockedAs(item))) || (context.records(ProdutoSchema).find(stockedAs(item))?.precoUltimaCompra ?? 0);
+}
 
 const dearer = defineEvent({
   key: "compras.pedido.mais_caro",
-  name: "Compras mais caras que a última",
+  name: "Compras mais caras que as do último ano",
   description: "Quanto cada comprador pagou a mais por produtos que subiram um terço ou mais: só no resumo da semana",
   group: "estoque",
   permission: APPROVAL,
@@ -47,14 +65,15 @@ const dearer = defineEvent({
 const FAR_DEARER = 4 / 3;
 
 export function tellDearer(context: Context, order: PurchaseOrderJson): void {
+  const usualPrice = usualPrices(context, order);
   const amount = addCents(
     (order.items ?? []).map((item) => {
       const { unitPrice = 0, quantity } = item;
-      const last = lastPrice(context, item);
-      return last && unitPrice >= FAR_DEARER * last ? lineTotal(unitPrice - last, quantity) : 0;
+      const usual = usualPrice(item);
+      return usual && unitPrice >= FAR_DEARER * usual ? lineTotal(unitPrice - usual, quantity) : 0;
     }),
   );
-  tellOfDay(context, dearer, "em compras mais caras que a última", {
+  tellOfDay(context, dearer, "em compras mais caras que as do último ano", {
     what: orderLabel(order),
     amount,
     actionUrl: `/pedidos-compra?id=${order.id}`,
@@ -68,6 +87,7 @@ defineApproval({
   record: PurchaseOrderSchema,
   describe(id, context) {
     const order = purchaseOrders(context).get(id);
+    const usualPrice = usualPrices(context, order);
     return {
       recordLabel: orderLabel(order),
       recordRoute: `/pedidos-compra?id=${id}`,
@@ -81,15 +101,15 @@ defineApproval({
         { label: "Total", value: formataDinheiro(order.totalAmount) },
       ],
       recordTable: {
-        columns: ["Item", "Quantidade", "Preço", "Última compra", "Total"],
+        columns: ["Item", "Quantidade", "Preço", "Preço usual", "Total"],
         rows: (order.items ?? []).map((item) => {
-          const last = lastPrice(context, item);
+          const usual = usualPrice(item);
           return {
             cells: [
               item.productName ?? "",
               `${(item.quantity ?? 0).toLocaleString("pt-BR")} ${item.unit}`,
               formataDinheiro(item.unitPrice),
-              last ? formataDinheiro(last) : "",
+              usual ? formataDinheiro(usual) : "",
               formataDinheiro(item.totalAmount),
             ],
           };
