@@ -19,11 +19,11 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
+import { acceptClosing, closeTurn, pendingClosing, rejectClosing } from "./closings.ts";
 import { bounded, during } from "./shared/balances.ts";
 import { compare, withLines } from "./shared/counted.ts";
 import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
-import { EXPLAINED } from "./shared/explained.ts";
+import { EXPLAINED, isOtherKind } from "./shared/explained.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
@@ -171,7 +171,7 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
     // in once.
     const isEntry =
       movement.source === "ABERTURA" ||
-      movement.sourceKey?.includes(`:${OTHER_KIND}`) ||
+      isOtherKind(movement) ||
       movement.source === "RECEBIVEL" ||
       (movement.reversesId ? cents < 0 : cents > 0);
     (isEntry ? entries : exits).push({

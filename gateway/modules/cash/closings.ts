@@ -33,7 +33,7 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
-import { cashRest, correctionsOf, UNEXPLAINED } from "./shared/explained.ts";
+import { cashRest, correctionsOf, OTHER_KIND, UNEXPLAINED } from "./shared/explained.ts";
 import { openDifference } from "./shared/fit.ts";
 import {
   findMovement,
@@ -343,9 +343,6 @@ interface Acceptance {
   destination?: string;
   postShortage?: boolean;
 }
-
-/** Marks corrections for money that was rung up as one payment type and counted as another. */
-export const OTHER_KIND = "forma";
 
 /** What a count has found too much or too little of cash, without what was typed as another kind. */
 const cashFound = ({ apuracoes }: FechamentoCaixaJson): Cents => cashRest(openDifference({ apuracoes }));

@@ -4,6 +4,8 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
@@ -11,6 +13,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
+import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
 const { makeShop, call, close } = makeShops();
@@ -235,6 +238,15 @@ const own: Example[] = [
       return [inSafe(), inSales(), diferenca, faltouNaAbertura ?? 0];
     },
     stands: [140, 10, 0, 0],
+  },
+  {
+    name: "leaves a payment to the till that took it, where somebody without one corrects how it was paid",
+    steps: async ({ sell, cancel, count, hasTurn }) => {
+      cancel("ana", sell("lia", 30, "CARTAO DEBITO", "sale"));
+      sell("ana", 30, "DINHEIRO", "sale");
+      return [(await count("lia", 30)).diferenca, hasTurn("ana")];
+    },
+    stands: [0, false],
   },
   {
     name: "misses no cash with which colleagues have opened their drawers",
@@ -564,6 +576,53 @@ const corrections: Example[] = [
       return [inSales("OUTROS"), inSales("PIX"), inSales(), mustHold()];
     },
     stands: [5, 60, 0, 0],
+  },
+  {
+    name: "gives a Pix back, though the count had found another sale that was typed as Pix",
+    steps: async ({ sell, cancel, count, accept, inSales }) => {
+      sell("ana", 90.17, "PIX");
+      const sold = sell("ana", 5, "PIX");
+      await accept(await count("ana", 90.17, { pix: 5 }), "safe");
+      cancel("ana", sold);
+      return inSales("PIX");
+    },
+    stands: 0,
+  },
+  {
+    name: "finds the wrong change that cash had hidden which was typed as Pix",
+    steps: async ({ sell, cancel, count, accept, inSafe, inSales, mustHold }) => {
+      sell("ana", 200);
+      const sold = sell("ana", 82.5, "PIX", "9");
+      await accept(await count("ana", 212.5), "safe");
+      cancel("ana", sold);
+      sell("ana", 82.5, "DINHEIRO", "9");
+      return [inSafe(), inSales(), inSales("PIX"), inSales("OUTROS"), mustHold()];
+    },
+    stands: [212.5, 0, 0, 70, 0],
+  },
+  {
+    name: "expects no cash twice of a sale whose counted payment had been typed too low",
+    steps: async ({ sell, cancel, count, accept, inSafe, found, mustHold }) => {
+      const sold = sell("ana", 60, "DINHEIRO", "9");
+      await accept(await count("ana", 69), "safe");
+      sell("ana", 30);
+      cancel("ana", sold);
+      sell("ana", 69, "DINHEIRO", "9");
+      return [inSafe(), found(), mustHold()];
+    },
+    stands: [69, 0, 30],
+  },
+  {
+    name: "takes a late bill off the loss, and not off what was typed as another kind",
+    steps: async ({ people, sell, pay, count, accept }) => {
+      people.ana.records(PlanoContaSchema).create({ codigo: "1", nome: TILL_SURPLUS, tipo: "R" });
+      sell("ana", 290);
+      await accept(await count("ana", 140, { pix: 90 }), "safe", { lancaFalta: true });
+      await pay("ana", 60);
+      const booked = people.ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO" } });
+      return sum(booked.filter(({ planoContaId }) => !planoContaId).map(({ valor }) => valor));
+    },
+    stands: 0,
   },
   {
     name: "takes back a loss that a sale by mistake had caused",

@@ -42,6 +42,12 @@ export function correctionsOf(difference: Difference): { modalidade: string; cha
 export const cashRest = (difference: Difference): Cents =>
   correctionsOf(difference).find(({ modalidade }) => modalidade === "DINHEIRO")?.rest ?? 0;
 
+/** Marks corrections for money that was rung up as one payment type and counted as another. */
+export const OTHER_KIND = "forma";
+
+export const isOtherKind = ({ sourceKey }: MovimentoCaixaJson): boolean =>
+  Boolean(sourceKey?.includes(`:${OTHER_KIND}`));
+
 /** Movements with which the acceptance of a closing has made the books match the count, as far as they are not taken back. */
 const corrections = (context: Context, { id }: FechamentoCaixaJson, tipoPagamento: string): MovimentoCaixaJson[] =>
   context
@@ -52,7 +58,7 @@ const corrections = (context: Context, { id }: FechamentoCaixaJson, tipoPagament
 function takeBack(
   context: Context,
   closing: FechamentoCaixaJson,
-  { id, competence, descricao }: MovimentoCaixaJson,
+  { id, competence, descricao, reversesId }: MovimentoCaixaJson,
   tipoPagamento: string,
   change: Cents,
   createdAt?: string,
@@ -60,7 +66,10 @@ function takeBack(
   const placeOf = ({ planoContaId = "", centroCustoId = "", caixa = "" }: MovimentoCaixaJson) =>
     `${planoContaId} ${centroCustoId} ${caixa}`;
   let left = Math.abs(change);
-  for (const own of Map.groupBy(corrections(context, closing, tipoPagamento), placeOf).values()) {
+  const all = corrections(context, closing, tipoPagamento);
+  // A bill was taken for a loss, and for no money that was typed as another kind.
+  if (change < 0 && !reversesId) all.sort((one, other) => Number(isOtherKind(one)) - Number(isOtherKind(other)));
+  for (const own of Map.groupBy(all, placeOf).values()) {
     const booked = Math.sign(change) * toCents(sum(own.map(({ valor }) => valor)));
     const part = Math.min(left, booked);
     if (part <= 0) continue;
