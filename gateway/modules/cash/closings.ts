@@ -44,9 +44,10 @@ import {
   transferMoney,
 } from "./shared/movements.ts";
 import { pixShown, trustBank } from "./shared/shownByBank.ts";
+import { foundIn } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
+import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, totalsOf, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 /** A turn that was not closed by its operator; only users who may accept closings can count it. */
@@ -145,12 +146,15 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): voi
  * Whoever types the usual change at the opening may leave the rest of a closing that waits where it lay: the count finds just so much
  * too much. Answers how much of that lies there.
  */
-function findLeft(context: Context, turn: TurnoCaixaJson, counted: Cents): Cents {
+function findLeft(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents {
   const apart = waitingIn(context, drawerOf(turn)).filter(({ separadoPor = "" }) =>
     turnIds(turn).includes(separadoPor),
   );
   const rest = addCents(apart.map(inHand));
-  const more = counted - mustHold(context, drawerOf(turn));
+  const more = toCents(counted.dinheiro) - mustHold(context, drawerOf(turn));
+  const others = [...foundIn(totalsOf(context, turn), counted)].filter(([kind]) => kind !== "DINHEIRO");
+  const typedAsOther = addCents(others.map(([, cents]) => Math.max(0, -cents)));
+  if (Math.abs(more - typedAsOther) < Math.abs(more - rest)) return 0;
   if (rest < LEAST_CHANGE || Math.abs(more - rest) > MISCOUNTED || openQuestion(context, turn)) return 0;
   for (const closing of apart) closings(context).update(closing.id!, { ...closing, separadoPor: "" });
   return rest + toCents(turn.usouDeAntes);
@@ -292,7 +296,7 @@ export function closeTurn(
   return context.transaction(() => {
     const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
-    const left = findLeft(context, turn, toCents(counted.dinheiro));
+    const left = findLeft(context, turn, counted);
     const used = gatherCash(context, turn, left ? fromCents(left) : deAntes);
     findStayed(context, turn, toCents(counted.dinheiro));
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.

@@ -46,15 +46,17 @@ export function misfit(difference: Difference): number {
 export const opposite = ({ tipoPagamento, valor }: Change): Change => ({ tipoPagamento, valor: -Number(valor) });
 
 /**
- * Which share of a difference these movements explain: 1 if all of some kinds, and less than 0 if the count would fit worse with them, since it
- * hasn't seen them.
+ * Which share of a difference these movements explain: 1 if all of some kinds, or all that is missing or too much, and less than 0 if the count would
+ * fit worse with them, since it hasn't seen them.
  */
 export function explained(difference: Difference, changes: readonly Change[]): number {
   const changed = [...without(new Map(), changes)].filter(([, cents]) => cents);
-  const left = without(difference, changes);
   // A single movement explains nothing where its own kind was even.
-  if (!changed.length || (changed.length === 1 && !difference.get(changed[0]![0]))) return -1;
-  return changed.every(([one]) => !left.get(one)) ? 1 : 1 - misfit(left) / misfit(difference);
+  if (!changed.length || (changed.length === 1 && !difference.get(changed[0][0]))) return -1;
+  const left = without(difference, changes);
+  const share = 1 - misfit(left) / misfit(difference);
+  const isWhole = addCents(difference.values()) !== 0 && addCents(left.values()) === 0;
+  return changed.every(([kind]) => !left.get(kind)) || (isWhole && share > 0) ? 1 : share;
 }
 
 /** Of so many sums nobody can say any more which one is meant. */

@@ -9,8 +9,8 @@ import { isCash, type Place, type Posting } from "./booking.ts";
 import { closingOf, recount } from "./counted.ts";
 import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
 import { explain } from "./explained.ts";
-import { explained, kindOf, openDifference, opposite, without } from "./fit.ts";
-import { drawerOf, stillOpen, turnIds, turns } from "./turns.ts";
+import { explained, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
+import { cashIn, drawerOf, stillOpen, turnIds, turns } from "./turns.ts";
 
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
 const MOST = 2 / 3;
@@ -107,13 +107,15 @@ export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJ
   const place = accountOf(context, account);
   if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
   const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
-  if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
+  const open = turns(context).list({ match: { aberto: true } });
+  if (!isLate && (amount > 0 || open.some((turn) => cashIn(context, turn) >= -amount))) return undefined;
   // Of a day with several shifts it may have been any.
   const counts = isLate ? [] : firstCounts(context);
   const [best] = [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
-    .map((closing) => ({ closing, share: explained(openDifference(closing), [paidOf(posting)]) }))
-    .filter(({ share }) => share > 0)
-    .toSorted((one, other) => other.share - one.share);
+    .filter((closing) => explained(openDifference(closing), [paidOf(posting)]) > 0)
+    .map((closing) => ({ closing, before: openDifference(closing) }))
+    .map(({ closing, before }) => ({ closing, better: misfit(before) - misfit(without(before, [paidOf(posting)])) }))
+    .toSorted((one, other) => other.better - one.better);
   return best?.closing;
 }
 

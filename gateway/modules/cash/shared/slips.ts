@@ -44,6 +44,18 @@ function doubtfulIn(context: Context, turnoId: string[]): Map<string, Doubtful> 
   );
 }
 
+/** By kind, what was counted beyond the turn's movements of these types, or less. */
+export function foundIn(
+  totals: ReadonlyMap<string, Cents>,
+  counted: FechamentoCaixaRapidoRequestJson,
+): Map<string, Cents> {
+  const found = new Map<string, Cents>(
+    countedKinds.map(({ field, modalidade }) => [modalidade, toCents(counted[field])]),
+  );
+  for (const [type, cents] of totals) found.set(kindOf(type), (found.get(kindOf(type)) ?? 0) - cents);
+  return found;
+}
+
 /**
  * What the turn has of each type, without the doubtful slips that nobody has counted. As a surplus, one that nobody has taken out
  * would stand for cash that is missing.
@@ -55,10 +67,7 @@ export function slipsOf(
 ): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[] } {
   const totals = totalsOf(context, turn);
   const voltaram: ExplicacaoJson[] = [];
-  const found = new Map<string, Cents>(
-    countedKinds.map(({ field, modalidade }) => [modalidade, toCents(counted[field])]),
-  );
-  for (const [type, cents] of totals) found.set(kindOf(type), (found.get(kindOf(type)) ?? 0) - cents);
+  const found = foundIn(totals, counted);
   const doubtful = doubtfulIn(context, turnIds(turn));
   doubtful.delete("DINHEIRO");
   for (const [kind, { own, ofOthers }] of doubtful) {
