@@ -6,7 +6,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayText, startOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -20,6 +20,7 @@ import { createOrder, orders } from "../orders/shared/orders.ts";
 import { bookPayment, dateBack, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
+import { openBooks } from "./shared/standardChart.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
 import { turns } from "./shared/turns.ts";
 import { ago, testBank, type TestBank } from "./testBank.ts";
@@ -27,7 +28,10 @@ import { ago, testBank, type TestBank } from "./testBank.ts";
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "salao", name: "Salão" },
+  ]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());
@@ -1470,6 +1474,41 @@ it("a mother's one Pix stands for what was entered for her children, and pays wh
     ...[false, false],
   ]);
   expect(bank.balance()).toBe(800_00);
+});
+
+it("a card sale that was typed as cash, and is corrected after its payout was read, is paid by that", async () => {
+  const boss = shop.as("salao.admin");
+  openBooks(boss);
+  const bank = testBank(shop, boss);
+  const post = <T>(path: string, body: object) => shop.call<T>(boss, "POST", path, body);
+  const methods = boss.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "salao-cash");
+  const later = { lancarContasReceber: true, taxaAdm: 2, adquirenteNome: "Marfim Card" };
+  methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", ...later }, "salao-debit");
+  const pay = (id: string, key: string, formaPagamentoId: string, valorPago: number) =>
+    post(`/pedidos/${id}/payments`, { payments: [{ id: key, formaPagamentoId, valorPago }] });
+  const [typed, other] = [60, 40].map((valorUnitario) => {
+    const servicos = [{ id: "1", servicoNome: "Corte", quantidade: 1, valorUnitario }];
+    return createOrder(boss, { tipo: "ped", servicos }).id!;
+  }) as [string, string];
+  await pay(typed, "typed", "salao-cash", 60);
+  await pay(other, "other", "salao-debit", 40);
+  const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("/fechamento-caixa/rapido", {
+    dinheiro: 0,
+    cartaoDebito: 100,
+  });
+  await post("/fechamento-caixa/aceita", { id: fechamentoCaixa.id });
+  await bank.says([0, 98, "MARFIM CARD DEBITO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/60,00 já estão em .* 39,20 em aberto/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+
+  await post(`/pedidos/${typed}/payments/typed/cancel`, { reason: "Foi no débito" });
+  await pay(typed, "corrected", "salao-debit", 60);
+  expect(titles(boss).list({ match: { situacao: "PENDENTE" } })).toEqual([]);
+  const fees = boss.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: "Taxas de cartão" } });
+  expect([fees, bank.balance(), balanceOf(boss, accountOf(boss).id!)]).toEqual([-2, 98_00, 0]);
+  expect([(await bank.lines("CONCILIADO")).length, moneyFaults(boss)]).toEqual([1, []]);
 });
 
 it("a sale of a Friday that was typed as cash comes on Monday with the card sales of Saturday", async () => {

@@ -14,6 +14,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
@@ -21,10 +22,12 @@ import { inPortions } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { around, balanceOf, bounded } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
+import { payByEarlierPayout } from "./statement/correctedCards.ts";
 import { counterparts } from "./statement/counterparts.ts";
 import { enteredSince, launchedUntil } from "./statement/enteredLater.ts";
 import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
@@ -43,6 +46,13 @@ import { takeBackFormer, takeBackPaid } from "./statement/takingBack.ts";
 import { ignoredTogether } from "./statement/wentBack.ts";
 
 const { method } = ConciliacaoService;
+
+joinSales("statement", {
+  after: ["payments"],
+  paid: (context, _order, payment) => {
+    if (isEffective(payment)) payByEarlierPayout(context, payment);
+  },
+});
 
 /** Adds a line by hand, for banks without complete files. */
 rule(method.create, ({ extratoLancamento = {} }, context) => {

@@ -442,7 +442,7 @@ function lessKept(context: Context, line: ExtratoLancamentoJson, payout: readonl
 }
 
 /** Other money than sales that a card company has paid or kept. */
-const feeOf = (context: Context, isLower: boolean) => ({
+export const feeOf = (context: Context, isLower: boolean) => ({
   descricao: `Taxa de cartão${isLower ? " menor que a prevista" : ""}`,
   ...accountCalled(context, CARD_FEES),
 });
