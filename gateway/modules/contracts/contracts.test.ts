@@ -863,7 +863,7 @@ it("takes no change out of the till for a contract that costs less than was paid
   await cash(cheaper, 250);
   await cash(earlier, 290);
   expect(await outcome(changeTo(cheaper, line(100)))).toContain("menos do que já foi pago");
-  expect(await outcome(post(earlier, "due-date", { dueDate: startOf("2046-03-15") }))).toContain("R$\u00a0250,00");
+  expect(await outcome(post(earlier, "due-date", { dueDate: startOf("2046-03-15") }))).toMatch(/R\$\s250,00/);
   const discount = { pedido: { descontoValor: 60 }, updateMask: { paths: ["descontoValor"] } };
   expect(await outcome(shop.call(ana, "PUT", `/pedidos/${cheaper.id}`, discount))).toContain("Cancele um pagamento");
   // Handed over for the rest, cash still has change.

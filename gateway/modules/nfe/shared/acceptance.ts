@@ -367,6 +367,8 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
 /** Interest and the bank's fee may come on top of what a note says. */
 const MOST_INTEREST = 0.02;
 const MOST_FEES = 10;
+/** A typed note has the goods alone: IPI and withheld ICMS come on top of them. */
+const MOST_TAXES = 0.4;
 
 /** Refuses instalments of far more than the supplier has billed: somebody has typed them. */
 function demandOwnAmounts(context: Context, note: NfeJson): void {
@@ -374,7 +376,7 @@ function demandOwnAmounts(context: Context, note: NfeJson): void {
   const xml = note.chave && readXmlFile(context.store, context.orgId, "received", note.chave);
   const billed = xml ? readNote(xml).note : { total: note.total };
   const most = Math.max(Number(billed.total ?? 0), owed(billed));
-  if (owed(note) > most * (1 + MOST_INTEREST) + MOST_FEES)
+  if (owed(note) > most * (1 + (xml ? MOST_INTEREST : MOST_TAXES)) + MOST_FEES)
     throw invalid(
       `As parcelas somam ${formataDinheiro(owed(note))}, e a nota do fornecedor é de ${formataDinheiro(most)}. Corrija as parcelas antes de aceitar.`,
       "duplicatas",
