@@ -198,7 +198,7 @@ function whoElse(
   context: Context,
   { id, turnoId = "", operadorNome, entradasDeOutros = [] }: FechamentoCaixaJson,
 ): string {
-  const last = lastCount(context, drawerOf(turns(context).get(turnoId)), id);
+  const last = lastCount(context, drawerOf(turns(context).get(turnoId)), { except: id });
   const counter = last && (last.contadoPorNome || last.operadorNome);
   const took = entradasDeOutros.map(
     ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro`,
@@ -360,7 +360,7 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
   if (!found) return undefined;
   const [at, drawer] = [Date.parse(closing.dataHoraFinal!), drawerOf(turns(context).get(closing.turnoId!))];
   const isOpposite = (other: FechamentoCaixaJson) => cashFound(other) === -found && !other.explicacoes?.length;
-  const last = lastCount(context, drawer, closing.id);
+  const last = lastCount(context, drawer, { except: closing.id });
   if (last?.situacao === "ACEITO" && isOpposite(last)) return last;
   const near = [
     { fieldName: "dataHoraFinal", operator: "GTE", value: new Date(at - DAY).toISOString() },

@@ -12,6 +12,7 @@ import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
+import { recount } from "./shared/counted.ts";
 import { postMovement } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { makeShops, type Shop } from "./testShop.ts";
@@ -339,6 +340,30 @@ const own: Example[] = [
       false,
       ["lia: R$ 60,00 em contas que outros pagaram, e que saíram da gaveta contada hoje"],
     ],
+  },
+  {
+    name: "still knows what somebody else has paid from a drawer when its closing is compared anew after the next one",
+    steps: async ({ people, sell, pay, count, closing }) => {
+      sell("lia", 100);
+      sell("ana", 100);
+      await pay("rui", 40);
+      const { id, turnoId = "" } = await count("ana", 60);
+      sell("ana", 10);
+      await count("ana", 10, { deAntes: 0 });
+      recount(people.ana, turnoId);
+      return (await closing(id)).diferenca;
+    },
+    stands: 0,
+  },
+  {
+    name: "takes no Pix that is too much for a refund that was cancelled",
+    steps: async ({ people, sell, cancel, count }) => {
+      sell("ana", 100, "PIX");
+      const refund = { source: "DEVOLUCAO", sourceId: "refund", key: "refund", tipoPagamento: "PIX" } as const;
+      cancel("ana", postMovement(people.ana, { ...refund, amount: -50_00 }));
+      return (await count("ana", 0, { pix: 150 })).diferenca;
+    },
+    stands: 50,
   },
   ...[140, 130].map((counted): Example => ({
     name: `finds out by the count from which of two drawers somebody has paid: ${counted} counted`,

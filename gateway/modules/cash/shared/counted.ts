@@ -57,7 +57,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   const lacked = toCents(turn.faltouNaAbertura);
   const before = lacked - toCents(closing.faltouNaAbertura);
   const surplus = counted - cashIn(context, turn) + before;
-  const found = Math.max(0, Math.min(surplus, lacked, before + looseCash(context)));
+  const found = lacked && Math.max(0, Math.min(surplus, lacked, before + looseCash(context)));
   carry(
     context,
     found - before,
@@ -66,7 +66,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
     { sourceId: turnoId, descricao: "Dinheiro que a abertura não tinha encontrado" },
   );
 
-  const since = lastCount(context, gaveta, closing.id)?.dataHoraFinal ?? turn.inicio!;
+  const since = lastCount(context, gaveta, { before: closing.dataHoraFinal })?.dataHoraFinal ?? turn.inicio!;
   const period = during(["GT", since], ["LTE", closing.dataHoraFinal!]);
   const isPaid = ({ valor, reversedById }: MovimentoCaixaJson) => toCents(valor) < 0 && !reversedById;
   const unclear = movements.list({

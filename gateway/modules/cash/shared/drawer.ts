@@ -42,10 +42,15 @@ const allWaiting = (context: Context): Map<string, FechamentoCaixaJson[]> =>
 export const waitingIn = (context: Context, drawer: string): FechamentoCaixaJson[] =>
   allWaiting(context).get(drawer) ?? [];
 
-/** The last closing of a drawer that was not rejected. */
-export const lastCount = (context: Context, drawer: string, except = ""): FechamentoCaixaJson | undefined => {
+/** The last closing of a drawer that was not rejected, or the last one before a moment. */
+export const lastCount = (
+  context: Context,
+  drawer: string,
+  { except = "", before = "" } = {},
+): FechamentoCaixaJson | undefined => {
   const counted = closings(context).iterate({
     match: { situacao: ["PENDENTE", "ACEITO"] },
+    conditions: before ? bounded("dataHoraFinal", ["LT", before]) : [],
     orderBy: [{ fieldName: "dataHoraFinal", direction: "DESC" }],
   });
   for (const closing of counted)
@@ -143,10 +148,11 @@ export function carry(
   to: Place,
   about: { sourceId: string; descricao: string },
 ): void {
+  if (!amount) return;
   if (amount < 0) return carry(context, -amount, to, from, about);
   const parts =
     from.gaveta === to.gaveta ? [{ account: accountOf(context).id!, amount }] : standing(context, from.gaveta, amount);
-  for (const part of parts.filter((one) => one.amount)) {
+  for (const part of parts) {
     const account = accountOf(context, part.account);
     const posting = {
       source: "ABERTURA",

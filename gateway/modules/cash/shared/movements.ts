@@ -120,9 +120,11 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   // Who takes cash in has a turn; who pays it out of a colleague's drawer needs none.
   const needsTurn = !isOfDrawer || amount > 0 || !hasOwnTills(context);
   const own = currentTurn(context);
-  const corrected = own && mustHold(context, drawerOf(own)) > 0 ? undefined : placeOfCorrected(context, posting);
-  if (corrected) return corrected;
-  if (needsTurn || (own && mustHold(context, drawerOf(own)) > 0)) return inTurn(joinTurn(context).id!);
+  const corrected = placeOfCorrected(context, posting);
+  // That sums up all cash that ever lay there: most sales need not know it.
+  const hasCash = (corrected || !needsTurn) && own && mustHold(context, drawerOf(own)) > 0;
+  if (corrected && !hasCash) return corrected;
+  if (needsTurn || hasCash) return inTurn(joinTurn(context).id!);
   // Who has taken nothing but Pix or cards has a turn, and no cash to pay from.
   return payingPlace(context, -amount);
 }

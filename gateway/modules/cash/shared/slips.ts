@@ -28,8 +28,10 @@ function doubtfulIn(context: Context, turnoId: string[]): Map<string, Doubtful> 
   /** Whoever corrects an earlier payment receives nothing anew, but what a customer owes now has a slip, which has to be there. */
   const isEnteredAgain = ({ sourceId, reversedById, tipoPagamento, valor }: MovimentoCaixaJson) =>
     corrected.has(sourceId) && !reversedById && toCents(valor) > 0 && kindOf(tipoPagamento) !== "DUPLICATA";
+  const undone = new Set(all.map(({ reversesId }) => reversesId));
   const wentBack = all.filter(
-    ({ reversesId, source, valor }) => toCents(valor) < 0 && (reversesId || source === "DEVOLUCAO"),
+    ({ id, reversesId, source, valor }) =>
+      toCents(valor) < 0 && (reversesId || (source === "DEVOLUCAO" && !undone.has(id))),
   );
   const ofOthers = [...wentBack.filter(isOfOther), ...all.filter(isEnteredAgain)];
   const byKind = Map.groupBy(new Set([...ofOthers, ...wentBack]), ({ tipoPagamento }) => kindOf(tipoPagamento));
