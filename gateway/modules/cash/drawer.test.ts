@@ -356,6 +356,18 @@ const own: Example[] = [
     stands: 0,
   },
   {
+    name: "misses once what somebody else had paid from a drawer, if that is deleted after the count",
+    steps: async ({ people, sell, pay, count, closing }) => {
+      sell("lia", 100);
+      sell("ana", 100);
+      const { id } = await pay("rui", 40);
+      const counted = await count("ana", 60);
+      await call(people.rui, "DELETE", `/movimento-caixa/${id}`);
+      return [counted.diferenca, (await closing(counted.id)).diferenca];
+    },
+    stands: [0, -40],
+  },
+  {
     name: "takes no Pix that is too much for a refund that was cancelled",
     steps: async ({ people, sell, cancel, count }) => {
       sell("ana", 100, "PIX");

@@ -50,9 +50,11 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   const turn = turns(context).get(closing.turnoId!);
   const [gaveta, turnoId] = [drawerOf(turn), turn.id!];
   const movements = context.records(MovimentoCaixaSchema);
-  for (const { movimentoCaixaId = "", achada } of closing.saidasDeOutros ?? [])
-    if (achada)
-      movements.update(movimentoCaixaId, { ...movements.get(movimentoCaixaId), gaveta: SOME_DRAWER, turnoId: "" });
+  for (const { movimentoCaixaId = "" } of closing.saidasDeOutros?.filter(({ achada }) => achada) ?? []) {
+    const paid = movements.get(movimentoCaixaId);
+    // What was taken back since has come back to where it had been found.
+    if (!paid.reversedById) movements.update(movimentoCaixaId, { ...paid, gaveta: SOME_DRAWER, turnoId: "" });
+  }
 
   const lacked = toCents(turn.faltouNaAbertura);
   const before = lacked - toCents(closing.faltouNaAbertura);

@@ -2,7 +2,7 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { countedKinds, differencesInMoney, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
+import { differencesInMoney, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
@@ -49,10 +49,10 @@ export const isOtherKind = ({ sourceKey }: MovimentoCaixaJson): boolean =>
   Boolean(sourceKey?.includes(`:${OTHER_KIND}`));
 
 /** Movements with which the acceptance of a closing has made the books match the count, as far as they are not taken back. */
-const corrections = (context: Context, { id }: FechamentoCaixaJson, tipoPagamento: string): MovimentoCaixaJson[] =>
+const corrections = (context: Context, { id }: FechamentoCaixaJson): MovimentoCaixaJson[] =>
   context
     .records(MovimentoCaixaSchema)
-    .list({ match: { source: "ACERTO", sourceId: id, tipoPagamento }, orderBy: [{ fieldName: "code" }] });
+    .list({ match: { source: "ACERTO", sourceId: id }, orderBy: [{ fieldName: "code" }] });
 
 /** Takes back what an acceptance has corrected in one kind, at the accounts of the chart at which it stands. */
 function takeBack(
@@ -66,7 +66,7 @@ function takeBack(
   const placeOf = ({ planoContaId = "", centroCustoId = "", caixa = "" }: MovimentoCaixaJson) =>
     `${planoContaId} ${centroCustoId} ${caixa}`;
   let left = Math.abs(change);
-  const all = corrections(context, closing, tipoPagamento);
+  const all = corrections(context, closing).filter((one) => one.tipoPagamento === tipoPagamento);
   // A bill was taken for a loss, and for no money that was typed as another kind.
   if (change < 0 && !reversesId) all.sort((one, other) => Number(isOtherKind(one)) - Number(isOtherKind(other)));
   for (const own of Map.groupBy(all, placeOf).values()) {
@@ -144,9 +144,8 @@ export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJ
     conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: id }],
   });
   if (!closing) return false;
-  const kinds = new Set([...countedKinds.map(({ type }) => type), UNEXPLAINED]);
-  const movements = [...kinds].flatMap((type) => corrections(context, closing, type));
-  for (const movement of movements.filter(({ sourceKey = "" }) => sourceKey.includes(`${id}:${EXPLAINED}`))) {
+  const isAboutIt = ({ sourceKey = "" }: MovimentoCaixaJson) => sourceKey.includes(`${id}:${EXPLAINED}`);
+  for (const movement of corrections(context, closing).filter(isAboutIt)) {
     const posting = {
       ...pick(movement, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "tipoPagamento"]),
       amount: -toCents(movement.valor),

@@ -49,7 +49,7 @@ export const opposite = ({ tipoPagamento, valor }: Change): Change => ({ tipoPag
  * Which share of a difference these movements explain: 1 if all of some kinds, or all that is missing or too much, and less than 0 if the count would
  * fit worse with them, since it hasn't seen them.
  */
-export function explained(difference: Difference, changes: readonly Change[]): number {
+export function explainedShare(difference: Difference, changes: readonly Change[]): number {
   const changed = [...without(new Map(), changes)].filter(([, cents]) => cents);
   // A single movement explains nothing where its own kind was even.
   if (!changed.length || (changed.length === 1 && !difference.get(changed[0][0]))) return -1;

@@ -17,7 +17,16 @@ import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { coverDrawer, drawerPlace, liesIn, mustHold, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
 import { forgetExplanation } from "./explained.ts";
-import { bringBack, isUncounted, neverThere, placeIn, seenAsCorrected, seenBefore, settle, type Seen } from "./seen.ts";
+import {
+  isUncounted,
+  moveToCount,
+  neverThere,
+  placeIn,
+  seenAsCorrected,
+  seenBefore,
+  settle,
+  type Seen,
+} from "./seen.ts";
 import { lines, reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
@@ -51,7 +60,7 @@ function enter(context: Context, posting: Posting, seen?: Seen): MovimentoCaixaJ
     }
     const account = accountOf(context, posting.account);
     if (seen) {
-      for (const one of seen.earlier) bringBack(context, seen.closing, one);
+      for (const one of seen.earlier) moveToCount(context, seen.closing, one);
       const movement = book(context, account, posting, placeIn(context, seen.closing, isCash(posting, account)));
       settle(context, seen.closing, movement);
       takeLine(context, seen.closing, movement);

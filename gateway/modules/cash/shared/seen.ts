@@ -9,7 +9,7 @@ import { isCash, type Place, type Posting } from "./booking.ts";
 import { closingOf, recount } from "./counted.ts";
 import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
 import { explain } from "./explained.ts";
-import { explained, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
+import { explainedShare, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
 import { cashIn, drawerOf, stillOpen, turnIds, turns } from "./turns.ts";
 
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
@@ -52,7 +52,7 @@ export function neverThere(
   const closing = movement.turnoId ? closingOf(context, movement.turnoId) : undefined;
   if (!closing) return undefined;
   const isSeen =
-    explained(openDifference(closing), [opposite(movement)]) >= MOST ||
+    explainedShare(openDifference(closing), [opposite(movement)]) >= MOST ||
     (!isCalledOff && isTypedAsOther(context, closing, movement));
   return isSeen ? closing : undefined;
 }
@@ -96,7 +96,7 @@ export function seenAsCorrected(context: Context, posting: Posting): Seen | unde
     const settled = since.filter(isSettled);
     const earlier = since.filter((one) => !isSettled(one) && isUncounted(context, one));
     const found = without(openDifference(closing), settled.map(opposite));
-    if (explained(found, [...settled, ...earlier, paidOf(posting)]) >= 0) return { closing, earlier };
+    if (explainedShare(found, [...settled, ...earlier, paidOf(posting)]) >= 0) return { closing, earlier };
   }
   return undefined;
 }
@@ -111,12 +111,12 @@ export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJ
   if (!isLate && (amount > 0 || open.some((turn) => cashIn(context, turn) >= -amount))) return undefined;
   // Of a day with several shifts it may have been any.
   const counts = isLate ? [] : firstCounts(context);
-  const [best] = [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
-    .filter((closing) => explained(openDifference(closing), [paidOf(posting)]) > 0)
-    .map((closing) => ({ closing, before: openDifference(closing) }))
-    .map(({ closing, before }) => ({ closing, better: misfit(before) - misfit(without(before, [paidOf(posting)])) }))
-    .toSorted((one, other) => other.better - one.better);
-  return best?.closing;
+  const paid = [paidOf(posting)];
+  const better = (closing: FechamentoCaixaJson) =>
+    misfit(openDifference(closing)) - misfit(without(openDifference(closing), paid));
+  return [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
+    .filter((closing) => explainedShare(openDifference(closing), paid) > 0)
+    .toSorted((one, other) => better(other) - better(one))[0];
 }
 
 /** Where money counts that a closing has seen. */
@@ -140,7 +140,7 @@ export function settle(
 }
 
 /** What was taken for money that moves now goes where it was counted. */
-export function bringBack(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
+export function moveToCount(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
   const { turnoId = "", gaveta = "", valor, descricao = "" } = movement;
   if (gaveta && toCents(valor) < 0)
     uncoverDrawer(context, { turnoId: stillOpen(context, turnoId)?.id ?? "", gaveta }, descricao, -toCents(valor));
