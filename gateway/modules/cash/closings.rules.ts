@@ -22,7 +22,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, pendingClosing, rejectClosing } from "./closings.ts";
 import { bounded, during } from "./shared/balances.ts";
 import { compare, withLines } from "./shared/counted.ts";
-import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
+import { closings, inHand, mustHold } from "./shared/drawer.ts";
 import { EXPLAINED, isOtherKind } from "./shared/explained.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
@@ -110,11 +110,13 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
       closing,
       closing.apuracoes!.map((other) => (other === entry ? counted : other)),
     );
+    const isCounted = countedKinds.some(({ modalidade }) => modalidade === entry.modalidade);
     const next = closings(context).update(
       fechamentoCaixaId,
-      entry === cashLine(closing) ? compare(context, changedClosing) : changedClosing,
+      isCounted ? compare(context, changedClosing) : changedClosing,
     );
-    return { apuracao: next.apuracoes!.find((other) => other.id === id) };
+    // What is neither in the books nor counted has no line any more.
+    return { apuracao: next.apuracoes!.find((other) => other.id === id) ?? line(entry.modalidade!, 0, 0) };
   }),
 );
 

@@ -368,6 +368,17 @@ const own: Example[] = [
     stands: [0, -40],
   },
   {
+    name: "misses no Pix that was cancelled, if its slip is taken out of the count",
+    steps: async ({ people, sell, cancel, count, closing }) => {
+      cancel("ana", sell("ana", 40, "PIX"));
+      const { id, diferenca } = await count("ana", 0, { pix: 40 });
+      const change = { apuracao: { informado: 0 }, updateMask: { paths: ["informado"] } };
+      await call(people.ana, "PUT", "/fechamento-caixa/apuracao", { fechamentoCaixaId: id, id: "PIX", ...change });
+      return [diferenca, (await closing(id)).diferenca];
+    },
+    stands: [0, 0],
+  },
+  {
     name: "takes no Pix that is too much for a refund that was cancelled",
     steps: async ({ people, sell, cancel, count }) => {
       sell("ana", 100, "PIX");
