@@ -21,7 +21,7 @@ import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { compare, recount } from "./shared/counted.ts";
+import { compare, forgetCount, recount } from "./shared/counted.ts";
 import {
   carry,
   cashLine,
@@ -180,7 +180,7 @@ const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
  */
 function paidElsewhere(context: Context, { id, dataHoraInicial = "", diferenca }: FechamentoCaixaJson): string[] {
   const since = { fieldName: "dataHoraFinal", operator: "GTE", value: dataHoraInicial } as const;
-  const others = closings(context).list({ conditions: [since] });
+  const others = closings(context).list({ match: { situacao: ["PENDENTE", "ACEITO"] }, conditions: [since] });
   return others
     .filter((other) => other.id !== id)
     .flatMap(({ saidasDeOutros = [], operadorNome }) =>
@@ -612,6 +612,7 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
       const trocoMantido = fromCents(toCents(other.trocoMantido) - part);
       closings(context).update(other.id!, { ...other, separadoPor: "", trocoMantido });
     }
+    forgetCount(context, closing);
     resumeTurn(context, closing.turnoId!);
     forgetDifference(context, id);
     return closings(context).update(id, { ...closing, ...decided(context, "REJEITADO"), motivo });

@@ -368,6 +368,30 @@ const own: Example[] = [
     stands: [0, -40],
   },
   {
+    name: "decides anew who had paid from which drawer when a count is rejected",
+    steps: async ({ sell, pay, count, reject }) => {
+      sell("lia", 100);
+      sell("ana", 100);
+      await pay("rui", 40);
+      await reject(await count("ana", 60));
+      return [(await count("ana", 100)).diferenca, (await count("lia", 60)).diferenca];
+    },
+    stands: [0, 0],
+  },
+  ...[110, 60].map((counted): Example => ({
+    name: `says anew whether cash was there that an opening had not found, when a count is rejected: ${counted} counted`,
+    steps: async ({ sell, open, count, accept, reject }) => {
+      sell("ana", 100);
+      await accept(await count("ana", 100), "stays");
+      await open("ana", 50);
+      sell("ana", 10);
+      await reject(await count("ana", 110));
+      const { diferenca, faltouNaAbertura } = await count("ana", counted);
+      return [diferenca, faltouNaAbertura];
+    },
+    stands: [0, 110 - counted],
+  })),
+  {
     name: "misses no Pix that was cancelled, if its slip is taken out of the count",
     steps: async ({ people, sell, cancel, count, closing }) => {
       cancel("ana", sell("ana", 40, "PIX"));

@@ -42,6 +42,29 @@ function paidFromHere(candidates: readonly MovimentoCaixaJson[], missing: Cents)
 
 const payments = ["PEDIDO", "TITULO", "DEVOLUCAO", "MANUAL", "EXTRATO", "TRANSFERENCIA", "SANGRIA"];
 
+/** Payments that a count has found to be made from its drawer may be from any again. */
+function forgetPaid(context: Context, { saidasDeOutros = [] }: FechamentoCaixaJson): void {
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const { movimentoCaixaId = "" } of saidasDeOutros.filter(({ achada }) => achada)) {
+    const paid = movements.get(movimentoCaixaId);
+    // What was taken back since has come back to where it had been found.
+    if (!paid.reversedById) movements.update(movimentoCaixaId, { ...paid, gaveta: SOME_DRAWER, turnoId: "" });
+  }
+}
+
+/** Whatever a rejected count had decided is open again for the next one. */
+export function forgetCount(context: Context, closing: FechamentoCaixaJson): void {
+  forgetPaid(context, closing);
+  const turn = turns(context).get(closing.turnoId!);
+  carry(
+    context,
+    toCents(turn.faltouNaAbertura) - toCents(closing.faltouNaAbertura),
+    { gaveta: drawerOf(turn), turnoId: turn.id! },
+    { gaveta: "", turnoId: "" },
+    { sourceId: turn.id!, descricao: "Dinheiro que a abertura não tinha encontrado: será contado de novo" },
+  );
+}
+
 /**
  * Lets the count decide what the books can't know: whether cash that an opening had not found was there after all, and what
  * others have paid from this drawer. It decides anew each time.
@@ -50,12 +73,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   const turn = turns(context).get(closing.turnoId!);
   const [gaveta, turnoId] = [drawerOf(turn), turn.id!];
   const movements = context.records(MovimentoCaixaSchema);
-  for (const { movimentoCaixaId = "" } of closing.saidasDeOutros?.filter(({ achada }) => achada) ?? []) {
-    const paid = movements.get(movimentoCaixaId);
-    // What was taken back since has come back to where it had been found.
-    if (!paid.reversedById) movements.update(movimentoCaixaId, { ...paid, gaveta: SOME_DRAWER, turnoId: "" });
-  }
-
+  forgetPaid(context, closing);
   const lacked = toCents(turn.faltouNaAbertura);
   const before = lacked - toCents(closing.faltouNaAbertura);
   const surplus = counted - cashIn(context, turn) + before;

@@ -81,7 +81,8 @@ export function foundAs(
   { type = "", amount, soldAt = "" }: { type?: string; amount: Cents; soldAt?: string },
 ): string[] {
   const sold = Date.parse(soldAt);
-  return counts.flatMap((closing) => {
+  const valid = counts.filter(({ situacao }) => situacao !== "REJEITADO");
+  return valid.flatMap((closing) => {
     const after = Date.parse(closing.dataHoraFinal!) - sold;
     if (after < 0 || after > 86_400_000 || unexplained(closing, type) !== -amount) return [];
     const kinds = (closing.apuracoes ?? []).map(({ modalidade = "" }) => modalidade);
