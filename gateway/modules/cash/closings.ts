@@ -33,7 +33,7 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
-import { cashRest, correctionsOf, OTHER_KIND, UNEXPLAINED } from "./shared/explained.ts";
+import { cashRest, correctionsOf, OTHER_KIND, UNBOOKED } from "./shared/explained.ts";
 import { openDifference } from "./shared/fit.ts";
 import {
   findMovement,
@@ -490,7 +490,7 @@ export function acceptClosing(
       else if (isCash && rest < 0) {
         // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.
         correct(modalidade, rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
-        correct(UNEXPLAINED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
+        correct(UNBOOKED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
       }
     }
     const explained = (one: FechamentoCaixaJson, descricao: string): FechamentoCaixaJson["explicacoes"] => [
@@ -508,7 +508,7 @@ export function acceptClosing(
         sourceId: id,
         key: `${id}:troco`,
         turnoId: "",
-        tipoPagamento: typeOfModality(UNEXPLAINED),
+        tipoPagamento: typeOfModality(UNBOOKED),
         descricao: `Troco de outros caixas, que saiu do caixa de ${operadorNome}`,
       });
     if (other) {
@@ -517,7 +517,7 @@ export function acceptClosing(
       const wasLost = toCents(booked?.valor) < 0;
       // The surplus is no income, not even in the month before, and the missing cash needs no explanation any more.
       correct(
-        UNEXPLAINED,
+        UNBOOKED,
         -Math.abs(cashFound(closing)),
         isSame ? "Dinheiro contado errado" : "Dinheiro de outro caixa",
         `${OTHER_KIND}:passado`,
@@ -532,7 +532,7 @@ export function acceptClosing(
           sourceId: other.id!,
           key: `${other.id}:${OTHER_KIND}:passado`,
           turnoId: "",
-          tipoPagamento: UNEXPLAINED,
+          tipoPagamento: UNBOOKED,
           competence: since,
           descricao: `Dinheiro que ${isSame ? "foi contado errado" : "estava em outro caixa"}, e não faltou no fechamento nº ${other.numero}`,
         });

@@ -10,6 +10,7 @@ import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
 import "./statement.rules.ts";
 import { testBank } from "./testBank.ts";
+import { lines, movementsOfLine } from "./shared/statementLines.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
 const { makeShop, call, close } = makeShops();
@@ -202,17 +203,24 @@ it("the cash of a sale that is entered after the month's last count is income on
   expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
 });
 
-it("nothing at the bank either, when a Pix that was typed as cash is corrected after its line was read", async () => {
-  const { people, sell, cancel, count, accept, inSales } = makeShop("corrected");
+it.each([
+  ["alone", 0],
+  ["with other money", 50],
+])("nothing at the bank either, when a Pix typed as cash is corrected after its line was read: %s", async (_, more) => {
+  const { people, sell, cancel, count, accept, inSales } = makeShop(`corrected${more}`);
   const bank = testBank({ call }, people.ana);
   const sold = sell("ana", 110, "DINHEIRO", "7");
   await accept(await count("ana", 0, { pix: 110 }), "safe");
   await bank.says([0, 110, "PIX RECEBIDO IVAN TORRES"]);
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const others = more ? [bank.books(0, more).id!] : [];
+  const [told] = await bank.lines("CONCILIADO");
+  const movimentoCaixaIds = [...others, told!.movimentoCaixaId!];
+  lines(people.ana).update(told!.id!, { ...told, movimentoCaixaId: movimentoCaixaIds[0], movimentoCaixaIds });
   cancel("ana", sold);
-  const more = { source: "PEDIDO", sourceId: "7", tipoPagamento: "PIX", createdAt: undefined } as const;
-  const { id } = bank.books(0, 110, more);
-  expect([bank.balance(), inSales("PIX"), inSales()]).toEqual([110_00, 0, 0]);
-  expect(await bank.lines("CONCILIADO")).toMatchObject([{ movimentoCaixaId: id }]);
+  const pix = { source: "PEDIDO", sourceId: "7", tipoPagamento: "PIX", createdAt: undefined } as const;
+  const { id } = bank.books(0, 110, pix);
+  expect([bank.balance(), inSales("PIX"), inSales()]).toEqual([110_00 + more * 100, 0, 0]);
+  expect((await bank.lines("CONCILIADO")).map(movementsOfLine)).toEqual([[...others, id]]);
 });

@@ -17,7 +17,7 @@ import { accountCalled, placesOf, usualPlaces } from "./usualPlaces.ts";
 export const EXPLAINED = "explicado";
 
 /** Payment type for missing cash that nobody has booked as a loss. */
-export const UNEXPLAINED = "OUTROS";
+export const UNBOOKED = "OUTROS";
 
 /**
  * The corrections that make the books match the count. Money typed as another payment type only changes its type; `rest` is
@@ -101,7 +101,7 @@ function correctAgain(
 ): void {
   if (!amount) return;
   const isLoss = amount < 0 && toCents(closing.faltaLancada) > 0;
-  const isCash = tipoPagamento !== UNEXPLAINED;
+  const isCash = tipoPagamento !== UNBOOKED;
   const posting = {
     ...(!isLoss && placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true))),
     tipoPagamento,
@@ -132,7 +132,7 @@ export function explain(
   const missing = missingCash(without(before, [movement])) - missingCash(before);
   // The drawer holds what was counted: what another mistake had hidden is found or missing now.
   if (modalidade === "DINHEIRO") correctAgain(context, closing, movement, "DINHEIRO", -left);
-  if (!toCents(closing.faltaLancada)) correctAgain(context, closing, movement, UNEXPLAINED, missing);
+  if (!toCents(closing.faltaLancada)) correctAgain(context, closing, movement, UNBOOKED, missing);
   const { id: movimentoCaixaId, descricao, valor } = movement;
   const explicacoes = [...(closing.explicacoes ?? []), { modalidade, valor, descricao, movimentoCaixaId }];
   closings(context).update(closing.id!, { ...closings(context).get(closing.id!), explicacoes });

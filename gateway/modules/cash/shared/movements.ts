@@ -27,7 +27,7 @@ import {
   settle,
   type Seen,
 } from "./seen.ts";
-import { lines, reopenLines } from "./statementLines.ts";
+import { lines, linesOf, movementsOfLine, reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
@@ -83,9 +83,10 @@ function takeLine(context: Context, closing: FechamentoCaixaJson, movement: Movi
   for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento, valor } })) {
     const moved = movements.list({ match: { source: "TRANSFERENCIA", sourceId: found.id } }).filter(isStanding);
     const here = moved.find((one) => one.caixa === caixa && one.valor === valor);
-    const line = here && lines(context).first({ match: { movimentoCaixaId: here.id, situacao: "CONCILIADO" } });
+    const line = here && linesOf(context, here)[0];
     if (!line) continue;
-    lines(context).update(line.id!, { ...line, movimentoCaixaId: id, movimentoCaixaIds: [id!] });
+    const movimentoCaixaIds = movementsOfLine(line).map((one) => (one === here.id ? id! : one));
+    lines(context).update(line.id!, { ...line, movimentoCaixaId: movimentoCaixaIds[0], movimentoCaixaIds });
     for (const side of moved) reverseMovement(context, side.id!, "O pagamento foi corrigido", { turnoId: "" });
     return;
   }
