@@ -3,6 +3,7 @@
  * that the acquirer owes. Can be undone.
  */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import {
   AcertoSchema,
@@ -28,6 +29,7 @@ import { closings } from "./shared/drawer.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { drawerOf, turnAt, turns } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
+import { payByEarlierPayout } from "./statement/correctedCards.ts";
 
 const SOURCE = "CARTAO" as const;
 export const settlements = (context: Context) => context.records(AcertoSchema);
@@ -122,22 +124,24 @@ function moveGroup(
       movimentoCaixaId: entry?.id ?? "",
     });
   }
+  const owed = sales.flatMap((sale) => owe(context, sale, method));
   const moved = [exit, ...(entry ? [entry] : [])];
   // The acceptance has corrected the same money: it must not move twice.
   if (isDecided) for (const movement of moved) explain(context, closings(context).get(closing.id!), movement);
+  payByEarlierPayout(context, entry, owed);
   return moved.map(({ id }) => id!);
 }
 
 /** Makes a title for each instalment that the acquirer owes, less its fee. */
-function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson): void {
+function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson): ContasJson[] {
   const customer = sale.pedidoId ? context.records(PedidoSchema).find(sale.pedidoId)?.pessoa : undefined;
   const parts = scheduleOf(sale, method);
   const sold = share(
     toCents(sale.valorBruto),
     parts.map(({ valorBruto }) => valorBruto),
   );
-  for (const [index, { parcela, valorLiquido, dataPrevista }] of parts.entries()) {
-    if (toCents(valorLiquido) <= 0) continue;
+  return parts.flatMap(({ parcela, valorLiquido, dataPrevista }, index) => {
+    if (toCents(valorLiquido) <= 0) return [];
     const line: TitleLine = {
       key: `${sale.id}-${parcela}`,
       descricao: `Venda em cartão de ${dayText(dayOf(sale.dataHora!))}${sale.nsu ? `, NSU ${sale.nsu}` : ""}`,
@@ -156,8 +160,8 @@ function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson)
       pessoaReferenciaCpfCnpj: customer?.cpfCnpj,
       formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome },
     };
-    makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
-  }
+    return makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
+  });
 }
 
 export function settle(
@@ -191,7 +195,6 @@ export function settle(
     );
     const id = newId();
     const movimentoIds = groups.flatMap((group, index) => moveGroup(context, id, group, index));
-    for (const sale of chosen) owe(context, sale, methods.get(sale.tipoPagamento!)!);
     for (const { turnoId } of groups) recount(context, turnoId);
     const tipos = [...Map.groupBy(chosen, ({ tipoPagamento }) => tipoPagamento!)].map(([tipoPagamento, own]) => {
       const { id: formaPagamentoId, nome: formaPagamentoNome } = methods.get(tipoPagamento)!;

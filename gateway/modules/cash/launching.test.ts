@@ -8,6 +8,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayText, startOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -17,7 +18,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
-import { bookPayment, dateBack, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, dateBack, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { openBooks } from "./shared/standardChart.ts";
@@ -31,6 +32,8 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([
     { id: "loja", name: "Loja" },
     { id: "salao", name: "Salão" },
+    { id: "oficina", name: "Oficina" },
+    { id: "clinica", name: "Clínica" },
   ]);
   ana = shop.as("loja.admin");
 });
@@ -1476,40 +1479,65 @@ it("a mother's one Pix stands for what was entered for her children, and pays wh
   expect(bank.balance()).toBe(800_00);
 });
 
-it("a card sale that was typed as cash, and is corrected after its payout was read, is paid by that", async () => {
-  const boss = shop.as("salao.admin");
-  openBooks(boss);
-  const bank = testBank(shop, boss);
-  const post = <T>(path: string, body: object) => shop.call<T>(boss, "POST", path, body);
-  const methods = boss.records(PaymentMethodSchema);
-  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "salao-cash");
-  const later = { lancarContasReceber: true, taxaAdm: 2, adquirenteNome: "Marfim Card" };
-  methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", ...later }, "salao-debit");
-  const pay = (id: string, key: string, formaPagamentoId: string, valorPago: number) =>
-    post(`/pedidos/${id}/payments`, { payments: [{ id: key, formaPagamentoId, valorPago }] });
-  const [typed, other] = [60, 40].map((valorUnitario) => {
-    const servicos = [{ id: "1", servicoNome: "Corte", quantidade: 1, valorUnitario }];
-    return createOrder(boss, { tipo: "ped", servicos }).id!;
-  }) as [string, string];
-  await pay(typed, "typed", "salao-cash", 60);
-  await pay(other, "other", "salao-debit", 40);
-  const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("/fechamento-caixa/rapido", {
-    dinheiro: 0,
-    cartaoDebito: 100,
-  });
-  await post("/fechamento-caixa/aceita", { id: fechamentoCaixa.id });
-  await bank.says([0, 98, "MARFIM CARD DEBITO"]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/60,00 já estão em .* 39,20 em aberto/);
-  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+it.each([
+  ["salao", "in the sale"],
+  ["oficina", "by the card company's list"],
+  ["clinica", "in the customer's debt"],
+])(
+  "card money that was typed as cash, and is corrected after its payout was read, is paid by that: %s, %s",
+  async (company, where) => {
+    const boss = shop.as(`${company}.admin`);
+    openBooks(boss);
+    const bank = testBank(shop, boss);
+    const post = <T>(path: string, body: object) => shop.call<T>(boss, "POST", path, body);
+    const methods = boss.records(PaymentMethodSchema);
+    const [cash, debit] = [`${company}-cash`, `${company}-debit`];
+    methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, cash);
+    const later = { lancarContasReceber: true, taxaAdm: 2, adquirenteNome: "Marfim Card" };
+    methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", ...later }, debit);
+    const pay = (id: string, key: string, formaPagamentoId: string, valorPago: number) =>
+      post(`/pedidos/${id}/payments`, { payments: [{ id: key, formaPagamentoId, valorPago }] });
+    const [typed, other] = [60, 40].map((valorUnitario) => {
+      const servicos = [{ id: "1", servicoNome: "Corte", quantidade: 1, valorUnitario }];
+      return createOrder(boss, { tipo: "ped", servicos }).id!;
+    }) as [string, string];
+    const line = { key: "1", descricao: "Conta", valor: 60, pessoaNome: "Iara Ondina" };
+    const isDebt = where.includes("debt");
+    const debt = isDebt ? makeTitles(boss, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id! : "";
+    if (isDebt) bookPayment(boss, debt, { id: "typed", formaPagamentoId: cash });
+    else await pay(typed, "typed", cash, 60);
+    await pay(other, "other", debit, 40);
+    const dataHora = new Date().toISOString();
+    const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("/fechamento-caixa/rapido", {
+      dinheiro: 0,
+      cartaoDebito: 100,
+    });
+    await post("/fechamento-caixa/aceita", { id: fechamentoCaixa.id });
+    await bank.says([0, 98, "MARFIM CARD DEBITO"]);
+    const [payout] = await bank.lines("PENDENTE");
+    expect(await bank.launches(payout!.id)).toMatch(/60,00 já estão em .* 39,20 em aberto/);
+    expect(await bank.launches(payout!.id, "SIM")).toBe("done");
 
-  await post(`/pedidos/${typed}/payments/typed/cancel`, { reason: "Foi no débito" });
-  await pay(typed, "corrected", "salao-debit", 60);
-  expect(titles(boss).list({ match: { situacao: "PENDENTE" } })).toEqual([]);
-  const fees = boss.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: "Taxas de cartão" } });
-  expect([fees, bank.balance(), balanceOf(boss, accountOf(boss).id!)]).toEqual([-2, 98_00, 0]);
-  expect([(await bank.lines("CONCILIADO")).length, moneyFaults(boss)]).toEqual([1, []]);
-});
+    if (isDebt) {
+      cancelPayment(boss, debt, "typed", "Foi no débito");
+      bookPayment(boss, debt, { id: "corrected", formaPagamentoId: debit });
+    } else if (where.includes("list")) {
+      const tipoPagamento = "CARTAO DEBITO";
+      const sale = { dataHora, tipoPagamento, valorBruto: 60, valorTaxa: 1.2, adquirenteNome: "Marfim Card" };
+      const { vendaCartao } = await post<{ vendaCartao: VendaCartaoJson }>("/vendas-cartao", { vendaCartao: sale });
+      const formas = [{ tipoPagamento, formaPagamentoId: debit }];
+      const vendaIds = [vendaCartao.id];
+      await post("/vendas-cartao/acerta", { data: dataHora, usuarioCaixaId: `${company}.admin`, vendaIds, formas });
+    } else {
+      await post(`/pedidos/${typed}/payments/typed/cancel`, { reason: "Foi no débito" });
+      await pay(typed, "corrected", debit, 60);
+    }
+    expect(titles(boss).list({ match: { situacao: "PENDENTE" } })).toEqual([]);
+    const fees = boss.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: "Taxas de cartão" } });
+    expect([fees, bank.balance(), balanceOf(boss, accountOf(boss).id!)]).toEqual([-2, 98_00, 0]);
+    expect([(await bank.lines("CONCILIADO")).length, moneyFaults(boss)]).toEqual([1, []]);
+  },
+);
 
 it("a sale of a Friday that was typed as cash comes on Monday with the card sales of Saturday", async () => {
   const [bank, till] = [makeBank(), makeBank()];

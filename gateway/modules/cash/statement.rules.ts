@@ -23,6 +23,9 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { SALE, titleKeys } from "../orders/shared/saleTitles.ts";
+import { afterCardPayment } from "../titles/shared/cardPayments.ts";
+import { titles } from "../titles/shared/titles.ts";
 import { around, balanceOf, bounded } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
@@ -50,9 +53,15 @@ const { method } = ConciliacaoService;
 joinSales("statement", {
   after: ["payments"],
   paid: (context, _order, payment) => {
-    if (isEffective(payment)) payByEarlierPayout(context, payment);
+    if (!isEffective(payment)) return;
+    const owed = titles(context).list({ match: { origem: SALE, origemId: titleKeys(payment), situacao: "PENDENTE" } });
+    payByEarlierPayout(context, findMovement(context, SALE, payment.id!), owed);
   },
 });
+
+afterCardPayment((context, { id = "" }, owed) =>
+  payByEarlierPayout(context, findMovement(context, "TITULO", id), owed),
+);
 
 /** Adds a line by hand, for banks without complete files. */
 rule(method.create, ({ extratoLancamento = {} }, context) => {

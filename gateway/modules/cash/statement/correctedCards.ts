@@ -1,12 +1,10 @@
-/** Card sales that were typed as cash, and are corrected after the bank's statement has told of their payout. */
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+/** Card payments that were typed as cash, and are corrected after the bank's statement has told of their payout. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { SALE, titleKeys } from "../../orders/shared/saleTitles.ts";
-import { titles } from "../../titles/shared/titles.ts";
 import { closings } from "../shared/drawer.ts";
-import { findMovement, reverseMovement } from "../shared/movements.ts";
+import { reverseMovement } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, movementsOfLine, paidOn } from "../shared/statementLines.ts";
 import { invoiceOf } from "./invoices.ts";
@@ -14,16 +12,21 @@ import { matchWithRest, payWhole } from "./paying.ts";
 import { feeOf } from "./payouts.ts";
 import { movedHere } from "./takingBack.ts";
 
-/** The payout has brought what the till's count had found: it pays the titles of the corrected payment instead, with their fee. */
-export function payByEarlierPayout(context: Context, payment: PedidoPagamentoJson): void {
-  const sale = findMovement(context, SALE, payment.id!);
-  if (!sale?.aReceber || sale.turnoId) return;
+/**
+ * The payout has brought what the till's count had found: it pays what the card company owes for the corrected payment instead, with its fee.
+ * `received`: the payment's movement.
+ */
+export function payByEarlierPayout(
+  context: Context,
+  received: MovimentoCaixaJson | undefined,
+  owed: readonly ContasJson[],
+): void {
+  if (!received?.aReceber || received.turnoId || !owed.length) return;
   const closing = closings(context).first({
-    conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: sale.id }],
+    conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: received.id }],
   });
-  const owed = titles(context).list({ match: { origem: SALE, origemId: titleKeys(payment), situacao: "PENDENTE" } });
-  if (!closing || !owed.length) return;
-  const { tipoPagamento, valor } = sale;
+  if (!closing) return;
+  const { tipoPagamento, valor } = received;
   const movements = context.records(MovimentoCaixaSchema);
   for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento, valor } })) {
     const moved = movedHere(context, found.id!);

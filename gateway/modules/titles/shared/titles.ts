@@ -37,6 +37,7 @@ import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { joinTurn } from "../../cash/shared/turns.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
+import { tellPaidByCard } from "./cardPayments.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandFree, demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, forgetSale, holdSales, releaseSales, turnToUndo } from "./receivables.ts";
@@ -587,7 +588,7 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
   if (valor <= 0) return;
   const earlier = proportion(toCents(title.encargos), principalOf(payment), toCents(title.valor));
   const { origem, origemId } = acquirersTitle(payment.id);
-  makeTitles(context, { tipo: "rec", origem, origemId }, [
+  const owed = makeTitles(context, { tipo: "rec", origem, origemId }, [
     {
       key: origemId,
       descricao: `Conta nº ${numero} ${method.nome}`,
@@ -617,6 +618,7 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
       },
     },
   ]);
+  tellPaidByCard(context, payment, owed);
 }
 
 /**
