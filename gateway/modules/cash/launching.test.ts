@@ -1480,7 +1480,7 @@ it("a mother's one Pix stands for what was entered for her children, and pays wh
 });
 
 it.each([
-  ["salao", "in the sale"],
+  ["salao", "in each payment of the sale"],
   ["oficina", "by the card company's list"],
   ["clinica", "in the customer's debt"],
 ])(
@@ -1502,10 +1502,11 @@ it.each([
       return createOrder(boss, { tipo: "ped", servicos }).id!;
     }) as [string, string];
     const line = { key: "1", descricao: "Conta", valor: 60, pessoaNome: "Iara Ondina" };
+    const parts = [35, 25];
     const isDebt = where.includes("debt");
     const debt = isDebt ? makeTitles(boss, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [line])[0]!.id! : "";
     if (isDebt) bookPayment(boss, debt, { id: "typed", formaPagamentoId: cash });
-    else await pay(typed, "typed", cash, 60);
+    else for (const valor of parts) await pay(typed, `typed-${valor}`, cash, valor);
     await pay(other, "other", debit, 40);
     const dataHora = new Date().toISOString();
     const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("/fechamento-caixa/rapido", {
@@ -1529,8 +1530,10 @@ it.each([
       const vendaIds = [vendaCartao.id];
       await post("/vendas-cartao/acerta", { data: dataHora, usuarioCaixaId: `${company}.admin`, vendaIds, formas });
     } else {
-      await post(`/pedidos/${typed}/payments/typed/cancel`, { reason: "Foi no débito" });
-      await pay(typed, "corrected", debit, 60);
+      for (const valor of parts) {
+        await post(`/pedidos/${typed}/payments/typed-${valor}/cancel`, { reason: "Foi no débito" });
+        await pay(typed, `corrected-${valor}`, debit, valor);
+      }
     }
     expect(titles(boss).list({ match: { situacao: "PENDENTE" } })).toEqual([]);
     const fees = boss.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: "Taxas de cartão" } });

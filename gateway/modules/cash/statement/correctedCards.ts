@@ -1,12 +1,13 @@
 /** Card payments that were typed as cash, and are corrected after the bank's statement has told of their payout. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { closings } from "../shared/drawer.ts";
 import { reverseMovement } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, movementsOfLine, paidOn } from "../shared/statementLines.ts";
+import { bringHere } from "./booked.ts";
 import { invoiceOf } from "./invoices.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
 import { feeOf } from "./payouts.ts";
@@ -28,9 +29,9 @@ export function payByEarlierPayout(
   if (!closing) return;
   const { tipoPagamento, valor } = received;
   const movements = context.records(MovimentoCaixaSchema);
-  for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento, valor } })) {
+  for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento } })) {
     const moved = movedHere(context, found.id!);
-    const here = moved.find((one) => one.valor === valor);
+    const here = moved.find((one) => one.valor! >= valor!);
     const line = here && linesOf(context, here)[0];
     if (!line) continue;
     lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
@@ -46,7 +47,10 @@ export function payByEarlierPayout(
       line,
       owed.map((title) => invoiceOf(title, paidOn(line))),
     );
-    const all = [...others, ...paid];
+    // The count may have found several payments in one sum, of which the others are not corrected yet.
+    const rest = toCents(here.valor) - toCents(valor);
+    const left = rest ? [bringHere(context, { ...line, valor: fromCents(rest) }, found)] : [];
+    const all = [...others, ...left, ...paid];
     const isLower = toCents(line.valor) > toCents(sum(all.map((one) => one.valor)));
     return matchWithRest(context, line, all, [], feeOf(context, isLower));
   }
