@@ -54,10 +54,15 @@ export const monthlyInvoice = step<{ customer: Customer }>({
       "POST",
       `/convenios-frota/${customers[customer].id}/fatura`,
     );
-    town.tell(`The invoice asks for ${reais(cents(valor))}.`);
+    // On the closing day itself, the night has invoiced already what was bought before it.
+    const invoices = await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id, origem: "FATURA" });
+    const asked = invoices.filter(({ id }) => !town.invoices.has(id!));
+    for (const { id } of asked) town.invoices.add(id!);
+    const sent = cents(valor) || asked.reduce((sum, one) => sum + cents(one.valorAberto), 0);
+    town.tell(`The invoice asks for ${reais(sent)}.`);
     const owed = [...town.onAccount].reduce((sum, sale) => sum + Math.max(0, town.paper.owes(customer, sale)), 0);
     town.onAccount.clear();
-    town.paper.ask(customer, "the monthly invoice", cents(valor), owed);
+    town.paper.ask(customer, "the monthly invoice", sent, owed);
   },
 });
 

@@ -418,6 +418,8 @@ export class Town {
   toldByBank = 0;
   /** Sales for the next monthly invoice. */
   readonly onAccount = new Set<Sale>();
+  /** Ids of the monthly invoices whose sums were checked. */
+  readonly invoices = new Set<string>();
   /** Boletos that customers have in their hands, and what they ask for. */
   readonly boletos = new Map<Sale, { id: string; asked: number }>();
   readonly cards: Card[] = [];
