@@ -49,7 +49,8 @@ export function wasOtherMoney(context: Context, { turnoId, tipoPagamento: type, 
   if (closing?.situacao !== "ACEITO") return false;
   const tooMuch = (closing.apuracoes ?? []).map(({ diferenca }) => Math.max(0, toCents(diferenca)));
   const found = Math.min(-unexplained(closing, tipoPagamento), addCents(tooMuch));
-  if (found < toCents(valor)) return false;
+  // What was given back is no money of another kind.
+  if (toCents(valor) < 0 || found < toCents(valor)) return false;
   const alike = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento, valor };
   const open = withoutLines(context, context.records(MovimentoCaixaSchema).list({ match: alike }).filter(isStanding));
   return toCents(sum(open.map((one) => one.valor))) <= found;
