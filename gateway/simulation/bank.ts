@@ -48,7 +48,9 @@ export async function importLines(town: Town, lines: readonly Told[]): Promise<v
 /** Ana books this line, and agrees to what the system takes it for; `mesmoDinheiro: "NAO"`: she says that it is new. */
 export async function launchLine(town: Town, text: string, more: object = {}): Promise<void> {
   const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE", descricao: text });
+  // What is sure was matched when the statement was read.
+  if (!line) return;
   await town.call("Ana", "POST", "/conciliacao/lancar", {
-    ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM", ...more },
+    ...{ lancamentoId: line.id, descricao: text, mesmoDinheiro: "SIM", ...more },
   });
 }
