@@ -75,9 +75,7 @@ interface DayCount {
   /** The records of this time. */
   names: readonly string[];
   titleOf: (count: number) => string;
-  /** One is no news, and later on only when it has doubled. */
-  isUsual?: boolean;
-  /** So many are the first news of what is usual, in place of two. */
+  /** Of what is usual so many are the first news, and later on only when it has doubled. Of all else each is. */
   callsFrom?: number;
   /** So many stand in the word of the week, in place of two. */
   leastOfWeek?: number;
@@ -191,14 +189,14 @@ export function tellOfDay(
 export function countOfDay(
   context: Context,
   event: string,
-  { about, names, titleOf, isUsual, callsFrom = 2, leastOfWeek = 2, isHabit = false }: DayCount,
+  { about, names, titleOf, callsFrom = 0, leastOfWeek = 2, isHabit = false }: DayCount,
   userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
   const entry = (known: JsonObject, usual: (least: number) => number): DayNotice => {
     const count = names.length + Number(known.count ?? 0);
     const told = Number(known.told ?? 0);
-    const isMuch = !isUsual || count >= Math.max(callsFrom, 2 * told);
+    const isMuch = !callsFrom || count >= Math.max(callsFrom, 2 * told);
     const isNews = isMuch && !(isHabit && count < 2 * usual(callsFrom));
     return {
       title: titleOf(count),
@@ -363,9 +361,9 @@ export async function tellWeek(context: Context): Promise<void> {
       const userId = user.id!;
       const [notices, earlier] = [toldIn(context, userId, last, until), toldIn(context, userId, longAgo!, last)];
       const lately = earlier.filter(({ createdAt = "" }) => createdAt >= weeksAgo!);
-      const known = [...earlier, ...notices].map(({ title, body }) => (title === TITLE_OF_WEEK ? body : "")).join("\n");
+      const said = [...earlier, ...notices].map(({ title, body }) => (title === TITLE_OF_WEEK ? body : "")).join("\n");
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
-      const body = [...own, textOfWeek(notices, lately, known, (told[userId] ??= {}))].filter(Boolean).join("\n");
+      const body = [...own, textOfWeek(notices, lately, said, (told[userId] ??= {}))].filter(Boolean).join("\n");
       if (body) notify(context, { event: ofWeek, title: TITLE_OF_WEEK, body, actionUrl: "/notificacoes" }, [userId]);
     }
     store.put(TOLD, orgId, { id: "last", data: { until, told } as unknown as JsonObject });

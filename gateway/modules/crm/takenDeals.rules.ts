@@ -75,6 +75,6 @@ followDeals((caller: Context, deal, change, before = deal) => {
       formers.filter((id) => id !== user.id),
     );
   else if (user.id && responsibleOf(deal) !== former && !context.can(COMMISSION_RIGHT)) {
-    countOfDay(context, claimed, { ...entry, isUsual: true });
+    countOfDay(context, claimed, { ...entry, callsFrom: 2 });
   }
 });

@@ -53,7 +53,6 @@ joinSales("againAwaited", {
       about: one!,
       names: [documentLabel(order)],
       titleOf: (count) => `${user.name} deixou ${countText(count, one!, many!)} à espera do cliente hoje`,
-      isUsual: true,
       // Some pay at the till and come back for the goods.
       callsFrom: isAgain ? 1 : Infinity,
       leastOfWeek: 1,

@@ -56,8 +56,7 @@ function tellMoved(
     about: "",
     names: [`${what} ${instructions || (place ? `vai para ${place}` : "não vai mais para o endereço do cliente")}`],
     titleOf,
-    isUsual: isUsual || isNeeded,
-    callsFrom: isNeeded ? Infinity : 3,
+    callsFrom: isNeeded ? Infinity : isUsual ? 3 : 0,
     leastOfWeek: 1,
   });
 }

@@ -210,7 +210,7 @@ function tellPrinted(context: Context, raffle: SorteioJson, own: readonly CupomJ
   if (!names.length) return;
   const titleOf = (count: number) =>
     `${context.user.name} imprimiu ${countText(count, "cupom", "cupons")} de ${raffle.nome} de colegas ou de outro dia`;
-  countOfDay(context, printed, { about: raffle.id!, names, titleOf, isUsual: true });
+  countOfDay(context, printed, { about: raffle.id!, names, titleOf, callsFrom: 2 });
 }
 
 /** Prints coupons, for users who may see sales. A second one says so, since a sale without a name pays whoever holds the paper. */

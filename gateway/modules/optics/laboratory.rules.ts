@@ -285,7 +285,6 @@ function tellRework(context: Context, order: PedidoJson, count: number, isPaper 
       about: done,
       names: [documentLabel(order)],
       titleOf: (times) => `${user.name} ${done} ${countText(times, "par de óculos", "pares de óculos")} hoje`,
-      isUsual: true,
       callsFrom: Infinity,
       leastOfWeek: 1,
     });

@@ -148,7 +148,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
       isCalling
         ? `${user.name} escreveu para muitos clientes onde pagar`
         : `${user.name} mudou ${countText(count, "texto", "textos")} para muitos clientes hoje`,
-    ...(!isCalling && { isUsual: true, callsFrom: Infinity }),
+    callsFrom: isCalling ? 0 : Infinity,
     leastOfWeek: 1,
   });
   const now = [...(isCalling ? [...elsewhere, ...texts].flatMap(waysIn) : []), ...news.flat()];

@@ -29,7 +29,6 @@ export function tellOtherName(context: Context, what: string): void {
     names: [what],
     titleOf: (count) =>
       `${countText(count, "compra ou equipamento de cliente", "compras ou equipamentos de clientes")} com outro nome`,
-    isUsual: true,
     callsFrom: 1,
   });
 }
@@ -40,6 +39,6 @@ export function tellNamesake(context: Context, order: PedidoJson, before: Pedido
   if (!was || context.can(RIGHT)) return;
   const what = `${documentLabel(order)}, de ${was.nome} para ${order.pessoa?.nome}`;
   const titleOf = (count: number) => (count === 1 ? what : `${count} compras ou equipamentos com outro sobrenome`);
-  const entry = { about: "sobrenomes", names: [what], titleOf, isUsual: true, callsFrom: Infinity, leastOfWeek: 1 };
+  const entry = { about: "sobrenomes", names: [what], titleOf, callsFrom: Infinity, leastOfWeek: 1 };
   countOfDay(context, event, entry);
 }

@@ -115,7 +115,7 @@ const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(
 /** Exchanges are a matter of every day, so one notice tells of all that a colleague has taken back. */
 function tellReturned(context: Context, personIds: readonly string[], what: string): void {
   const titleOf = () => "Itens de vendas suas foram devolvidos ou trocados";
-  const notice = { about: "devoluções", names: [what], titleOf, isUsual: true };
+  const notice = { about: "devoluções", names: [what], titleOf, callsFrom: 2 };
   countOfDay(context, lost, notice, othersOf(context, personIds));
 }
 
@@ -236,7 +236,7 @@ function tellOfCustomers(context: Context, order: PedidoJson): void {
     `${writer.name} ganha com ${countText(count, "venda", "vendas")} a clientes seus hoje`;
   const names = [`${documentLabel(order)}, ${pessoa.nome}`];
   const about = `clientes ${userId}`;
-  countOfDay(context, lost, { about, names, titleOf, isUsual: true, callsFrom: Infinity }, [...userIds]);
+  countOfDay(context, lost, { about, names, titleOf, callsFrom: Infinity }, [...userIds]);
 }
 
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */

@@ -380,22 +380,23 @@ it("a report leaves the month of the sale as it was, and counts what came back o
   ]);
 });
 
+/** The rows of a sale in the sellers' report of a month. */
+async function reportOf(sale: PedidoJson, month: string): Promise<PedidoJson[]> {
+  const conditions = [
+    { fieldName: "id", value: sale.id },
+    { fieldName: "createdAt", operator: "GTE" as const, value: `${month}-01T00:00:00-03:00` },
+    { fieldName: "createdAt", operator: "LTE" as const, value: `${month}-28T23:59:59-03:00` },
+  ];
+  return (await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[];
+}
+
 it("a report has a sale that was entered in one month and paid in the next one where it was earned", async () => {
   const at = (day: string) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
   at("2027-01-20");
   const sale = await enter("lia", goods(150));
   at("2027-02-03");
   await pay(sale);
-  const earnedIn = async (month: string) => {
-    const conditions = [
-      { fieldName: "id", value: sale.id },
-      { fieldName: "createdAt", operator: "GTE" as const, value: `${month}-01T00:00:00-03:00` },
-      { fieldName: "createdAt", operator: "LTE" as const, value: `${month}-28T23:59:59-03:00` },
-    ];
-    return ((await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[]).map(
-      (row) => row.comissaoValor,
-    );
-  };
+  const earnedIn = async (month: string) => (await reportOf(sale, month)).map((row) => row.comissaoValor);
   expect([await earnedIn("2027-01"), await earnedIn("2027-02")]).toEqual([[], [4.5]]);
 });
 
@@ -428,12 +429,7 @@ it.each([
       await pay(sale);
     }
     const earnedIn = async (month: string) => {
-      const conditions = [
-        { fieldName: "id", value: sale.id },
-        { fieldName: "createdAt", operator: "GTE" as const, value: `${month}-01T00:00:00-03:00` },
-        { fieldName: "createdAt", operator: "LTE" as const, value: `${month}-28T23:59:59-03:00` },
-      ];
-      const rows = (await readSource(ana, "vendasVendedores", { conditions })) as PedidoJson[];
+      const rows = await reportOf(sale, month);
       return ["lia", "bruna"].map((id) =>
         sum(rows.filter(({ vendedor }) => vendedor?.id === id).map(({ comissaoValor }) => comissaoValor)),
       );

@@ -51,7 +51,7 @@ function tellEmptied(company: Context, userId: string, name = ""): void {
   if (context.can("cadastros.pessoa.exclui")) return;
   const titleOf = (count: number) =>
     `${user.name} apagou os contatos de ${countText(count, "cliente", "clientes")} hoje`;
-  countOfDay(context, emptied, { about: "contatos", names: [name], titleOf, isUsual: true, callsFrom: 5 });
+  countOfDay(context, emptied, { about: "contatos", names: [name], titleOf, callsFrom: 5 });
 }
 
 followRecords((store, { typeName }, { org, id, author, before: stored }) => {

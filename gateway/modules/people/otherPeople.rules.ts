@@ -36,8 +36,8 @@ function tellCorrected(context: Context, was = "", name = ""): void {
   const { name: by } = context.user;
   const titleOf = (count: number) =>
     count > 1 ? `${by} corrigiu ${count} nomes de quem compra a prazo` : `${by}: ${was} agora se chama ${name}`;
-  const corrected = { about: "nomes", names: [`${was} → ${name}`], titleOf, isUsual: true };
-  countOfDay(context, renamed, { ...corrected, callsFrom: Infinity, leastOfWeek: 1 });
+  const names = [`${was} → ${name}`];
+  countOfDay(context, renamed, { about: "nomes", names, titleOf, callsFrom: Infinity, leastOfWeek: 1 });
 }
 
 followRecords((store, { typeName }, { org, id, author, before }) => {

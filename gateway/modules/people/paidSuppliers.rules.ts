@@ -56,8 +56,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     names: words,
     titleOf: (count) =>
       `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
-    isUsual: !isOther,
-    ...(!isOther && { callsFrom: Infinity }),
+    callsFrom: isOther ? 0 : Infinity,
     leastOfWeek: 1,
   });
 });

@@ -102,6 +102,6 @@ function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: st
     const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
     const titleOf = (count: number) =>
       `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
-    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, isUsual: true });
+    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, callsFrom: 2 });
   }
 }

@@ -45,7 +45,7 @@ export function tellTyped(context: Context, person: PersonJson): void {
   if (!user || mayHear(context, "sistema.portal.consulta", user)) return;
   const titleOf = (count: number) =>
     `${user.name} digitou o e-mail de ${countText(count, "novo acesso", "novos acessos")} ao portal hoje`;
-  const notice = { about: "", names: [person.name ?? ""], titleOf, isUsual: true, leastOfWeek: 1 };
+  const notice = { about: "", names: [person.name ?? ""], titleOf, callsFrom: 2, leastOfWeek: 1 };
   countOfDay(new Context(store, { orgId, user }), typed, notice);
 }
 

@@ -59,7 +59,7 @@ export function noteWritten(context: Context, to: readonly string[], sms = 0): v
   const all = [...known, ...added];
   store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT), sms: texts } });
   // Whoever makes campaigns writes to many each week.
-  const entry = { isUsual: true, callsFrom: context.can(CAMPAIGNS) ? Infinity : MANY, isHabit: true };
+  const entry = { callsFrom: context.can(CAMPAIGNS) ? Infinity : MANY, isHabit: true };
   if (sms && texts >= MANY) {
     const names = Array<string>(before < MANY ? texts : sms).fill(to[0]!);
     const titleOf = (count: number) => `${user.name} enviou ${count} SMS hoje`;

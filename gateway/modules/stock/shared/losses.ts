@@ -11,7 +11,7 @@ import { goesOn, joinWeek } from "../../../core/dayNotices.ts";
 import { mayHear } from "../../../core/notifications.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 
-export interface Loss {
+interface Loss {
   userId?: string;
   /** In reais, by what it had cost. */
   cost: number;
