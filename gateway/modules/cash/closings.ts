@@ -508,7 +508,7 @@ export function acceptClosing(
         sourceId: id,
         key: `${id}:troco`,
         turnoId: "",
-        tipoPagamento: typeOfModality(UNBOOKED),
+        tipoPagamento: UNBOOKED,
         descricao: `Troco de outros caixas, que saiu do caixa de ${operadorNome}`,
       });
     if (other) {

@@ -138,23 +138,28 @@ export function explain(
   closings(context).update(closing.id!, { ...closings(context).get(closing.id!), explicacoes });
 }
 
-/** If the movement had explained a difference, that is open again now that it is taken back. Answers whether it had. */
-export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJson): boolean {
-  const closing = closings(context).first({
+/** The closing of which the movement has explained a difference. */
+export const explainedBy = (context: Context, { id }: MovimentoCaixaJson): FechamentoCaixaJson | undefined =>
+  closings(context).first({
     conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: id }],
   });
+
+/** If the movement had explained a difference, that is open again now that it is taken back. Answers whether it had. */
+export function forgetExplanation(context: Context, movement: MovimentoCaixaJson): boolean {
+  const closing = explainedBy(context, movement);
   if (!closing) return false;
+  const { id = "" } = movement;
   const isAboutIt = ({ sourceKey = "" }: MovimentoCaixaJson) => sourceKey.includes(`${id}:${EXPLAINED}`);
-  for (const movement of corrections(context, closing).filter(isAboutIt)) {
+  for (const correction of corrections(context, closing).filter(isAboutIt)) {
     const posting = {
-      ...pick(movement, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "tipoPagamento"]),
-      amount: -toCents(movement.valor),
+      ...pick(correction, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "tipoPagamento"]),
+      amount: -toCents(correction.valor),
       source: "ACERTO",
       sourceId: closing.id!,
-      key: `${movement.id}:${EXPLAINED}`,
+      key: `${correction.id}:${EXPLAINED}`,
       descricao: `Diferença do fechamento nº ${closing.numero} que está em aberto de novo`,
     } as const;
-    book(context, accountOf(context, movement.caixa), posting, { turnoId: "", gaveta: movement.gaveta ?? "" });
+    book(context, accountOf(context, correction.caixa), posting, { turnoId: "", gaveta: correction.gaveta ?? "" });
   }
   const explicacoes = closing.explicacoes!.filter(({ movimentoCaixaId }) => movimentoCaixaId !== id);
   closings(context).update(closing.id!, { ...closing, explicacoes });

@@ -9,6 +9,7 @@ import type {
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 
@@ -48,7 +49,7 @@ export function foreignCash(context: Context, turn: TurnoCaixaJson, until: strin
         match: {
           caixa: id,
           tipoPagamento: "DINHEIRO",
-          source: ["PEDIDO", "TITULO", "DEVOLUCAO"],
+          source: documentSources,
           ...(turn.operadorId && { userId: turn.operadorId }),
         },
         conditions: during(["GTE", turn.inicio!], ["LTE", until]),

@@ -9,7 +9,12 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isOutside, neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
+import {
+  documentSources,
+  isOutside,
+  neutralSources,
+  type MovementSource,
+} from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
@@ -33,9 +38,6 @@ import { CARD_FEES } from "./standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 export { findMovement, movementFacts, type Posting } from "./booking.ts";
-
-/** Payments of documents, which can be taken back because they were a mistake. */
-const payments: readonly string[] = ["PEDIDO", "TITULO", "DEVOLUCAO"];
 
 /** These only settle what a count has found: no drawer lacks anything by them. */
 const settling: readonly MovementSource[] = ["ABERTURA", "FECHAMENTO", "ACERTO"];
@@ -74,22 +76,35 @@ function enter(context: Context, posting: Posting, seen?: Seen): MovimentoCaixaJ
 }
 
 /**
- * The bank may have shown the money of a payment before that was corrected: its line has brought there what the count had found, and stands for
- * the payment itself now.
+ * The bank may have shown the money of a payment before that was corrected: its line has brought to the bank's account what the count had found.
+ * Answers what was `found`, both sides of how it was `moved`, and that which `isHere` tells, with its line.
  */
+export function broughtBefore(
+  context: Context,
+  { id: sourceId }: FechamentoCaixaJson,
+  alike: Pick<MovimentoCaixaJson, "tipoPagamento" | "valor">,
+  isHere: (side: MovimentoCaixaJson) => boolean,
+) {
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const found of movements.list({ match: { source: "ACERTO", sourceId, ...alike } })) {
+    const moved = movements.list({ match: { source: "TRANSFERENCIA", sourceId: found.id } }).filter(isStanding);
+    const here = moved.find(isHere);
+    const line = here && linesOf(context, here)[0];
+    if (line) return { found, moved, here, line };
+  }
+  return undefined;
+}
+
+/** The line that has brought the payment's money before stands for the payment itself now. */
 function takeLine(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
   const { id, caixa, valor, tipoPagamento } = movement;
-  const movements = context.records(MovimentoCaixaSchema);
-  for (const found of movements.list({ match: { source: "ACERTO", sourceId: closing.id, tipoPagamento, valor } })) {
-    const moved = movements.list({ match: { source: "TRANSFERENCIA", sourceId: found.id } }).filter(isStanding);
-    const here = moved.find((one) => one.caixa === caixa && one.valor === valor);
-    const line = here && linesOf(context, here)[0];
-    if (!line) continue;
-    const movimentoCaixaIds = movementsOfLine(line).map((one) => (one === here.id ? id! : one));
-    lines(context).update(line.id!, { ...line, movimentoCaixaId: movimentoCaixaIds[0], movimentoCaixaIds });
-    for (const side of moved) reverseMovement(context, side.id!, "O pagamento foi corrigido", { turnoId: "" });
-    return;
-  }
+  const isHere = (side: MovimentoCaixaJson) => side.caixa === caixa && side.valor === valor;
+  const brought = broughtBefore(context, closing, { tipoPagamento, valor }, isHere);
+  if (!brought) return;
+  const { moved, here, line } = brought;
+  const movimentoCaixaIds = movementsOfLine(line).map((one) => (one === here.id ? id! : one));
+  lines(context).update(line.id!, { ...line, movimentoCaixaId: movimentoCaixaIds[0], movimentoCaixaIds });
+  for (const side of moved) reverseMovement(context, side.id!, "O pagamento foi corrigido", { turnoId: "" });
 }
 
 function countedBefore(context: Context, posting: Posting): Seen | undefined {
@@ -118,7 +133,7 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
       source === "PEDIDO" ||
       // Debts, refunds and letters as well: their cash lies in the same drawer, even if the books have it in a bank at once.
       (isOfDrawer &&
-        (payments.includes(source) || account.tipo !== "TIPO_CAIXA_BANCO") &&
+        (documentSources.includes(source) || account.tipo !== "TIPO_CAIXA_BANCO") &&
         accountsOfCash(context).some(({ id }) => id === account.id)));
   if (!context.caller.user) return nowhere;
   // The closing names other cash as well, so there has to be one.
@@ -288,7 +303,7 @@ export function reverseMovement(
     if (movement.reversedById) return records.get(movement.reversedById);
     const { descricao } = movement;
     const closing =
-      turnoId === undefined && payments.includes(movement.source ?? "")
+      turnoId === undefined && documentSources.includes(movement.source ?? "")
         ? neverThere(context, movement, isCalledOff)
         : undefined;
     const hadExplained = !movement.turnoId && forgetExplanation(context, movement);

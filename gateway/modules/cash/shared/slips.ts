@@ -7,11 +7,10 @@ import type {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
+import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { kindOf, sumsOf } from "./fit.ts";
 import { totalsOf, turnIds } from "./turns.ts";
-
-const documents = ["PEDIDO", "TITULO", "DEVOLUCAO"];
 
 /** What went back or was entered again in a turn, by what was counted: `ofOthers` are corrections of payments that others had counted. */
 interface Doubtful {
@@ -21,7 +20,7 @@ interface Doubtful {
 
 function doubtfulIn(context: Context, turnoId: string[]): Map<string, Doubtful> {
   const movements = context.records(MovimentoCaixaSchema);
-  const all = movements.list({ match: { turnoId, source: documents }, orderBy: [{ fieldName: "code" }] });
+  const all = movements.list({ match: { turnoId, source: documentSources }, orderBy: [{ fieldName: "code" }] });
   const isOfOther = ({ reversesId }: MovimentoCaixaJson) =>
     Boolean(reversesId) && !turnoId.includes(movements.get(reversesId!).turnoId ?? "");
   const corrected = new Set(all.filter(isOfOther).map(({ sourceId }) => sourceId));

@@ -25,6 +25,9 @@ export const neutralSources: readonly string[] = Object.entries(isNeutral).flatM
   neutral ? source : [],
 );
 
+/** Payments of documents, which can be taken back because they were a mistake. */
+export const documentSources: readonly string[] = ["PEDIDO", "TITULO", "DEVOLUCAO"];
+
 /** Sources of cash that was put into a drawer, or taken out of it. */
 export const drawerSources: readonly MovementSource[] = ["ABERTURA", "SUPRIMENTO", "SANGRIA"];
 
