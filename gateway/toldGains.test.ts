@@ -825,10 +825,11 @@ it("so does what leads many customers' money elsewhere, in texts and links that 
   await creative("<p>Pague por 319&#8203;111&#8203;10&#8203;000</p>");
   const [notice] = called();
   expect(notice!.body!.match(/mudou: pague|entregas\.example|aqui https:\/\/pagar|Pague por 319/g)).toHaveLength(4);
-  // An address of thousands of parts keeps nobody waiting.
+  // An address of thousands of parts keeps nobody waiting, nor is it kept for the next texts.
   const started = performance.now();
   await creative(`Pague em www.${"a.".repeat(140_000)}`);
   expect(performance.now() - started).toBeLessThan(3000);
+  expect(JSON.stringify(boss.store.get("gateway.TextsForMany", "loja", "last")).length).toBeLessThan(10_000);
   disallow();
 });
 

@@ -95,6 +95,8 @@ const MOST_QUOTED = 120;
 
 const TOLD = "gateway.TextsForMany";
 const MOST_TOLD = 2000;
+/** Each new text is compared with all that were told: what is longer than a sentence is told again instead. */
+const MOST_LETTERS = 1000;
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
   const ways = kinds.get(typeName);
@@ -116,13 +118,12 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const isTold = (text: string) => waysIn(text).length > 0 && waysIn(text).every((way) => told.has(way));
   const elsewhere = led.filter((way) => !isOwn(way) && !colleagues.includes(way) && !isTold(way));
   const news = texts
-    .map((text) =>
-      text
-        .split(SENTENCES)
-        .filter((sentence) => !told.has(sentence) && (ABOUT_MONEY.test(sentence) || isForeign(sentence)))
-        // What is cut off are those of the company's own.
-        .toSorted((one, other) => Number(isForeign(other)) - Number(isForeign(one))),
-    )
+    .map((text) => {
+      const sentences = text.split(SENTENCES).filter((sentence) => !told.has(sentence));
+      const { foreign = [], own = [] } = Object.groupBy(sentences, (one) => (isForeign(one) ? "foreign" : "own"));
+      // What is cut off are those of the company's own.
+      return [...foreign, ...own.filter((sentence) => ABOUT_MONEY.test(sentence))];
+    })
     .filter(({ length }) => length);
   const leads = (text: string) => leadsMoney(text) && !isOwn(text);
   const isCalling =
@@ -152,5 +153,6 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     leastOfWeek: 1,
   });
   const now = [...(isCalling ? [...elsewhere, ...texts].flatMap(waysIn) : []), ...news.flat()];
-  store.put(TOLD, org, { id: "last", data: { told: [...told, ...now].slice(-MOST_TOLD) } });
+  const kept = now.filter(({ length }) => length <= MOST_LETTERS);
+  store.put(TOLD, org, { id: "last", data: { told: [...told, ...kept].slice(-MOST_TOLD) } });
 });
