@@ -54,8 +54,10 @@ joinSales("statement", {
   after: ["payments"],
   paid: (context, _order, payment) => {
     if (!isEffective(payment)) return;
+    const received = findMovement(context, SALE, payment.id!);
+    if (!received?.aReceber) return;
     const owed = titles(context).list({ match: { origem: SALE, origemId: titleKeys(payment), situacao: "PENDENTE" } });
-    payByEarlierPayout(context, findMovement(context, SALE, payment.id!), owed);
+    payByEarlierPayout(context, received, owed);
   },
 });
 

@@ -6,7 +6,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { modalityText } from "../../../src/modules/cash/shared/counting.ts";
 import { isCard, passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
@@ -15,7 +15,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { foundAs } from "../cash/shared/fit.ts";
 import { closings } from "../cash/shared/drawer.ts";
-import { titles } from "./shared/titles.ts";
+import { soldFor, titles } from "./shared/titles.ts";
 
 const event = defineEvent({
   key: "financeiro.operadoras.atraso",
@@ -35,8 +35,8 @@ function countedAs(context: Context, late: readonly ContasJson[]): ReadonlyMap<C
   const counts = first ? closings(context).list({ conditions: [since] }) : [];
   return new Map(
     late.map((title) => {
-      const { tipoPagamento: type, valorVendido, valor, createdAt: soldAt } = title;
-      return [title, foundAs(counts, { type, amount: toCents(valorVendido || valor), soldAt })];
+      const { tipoPagamento: type, createdAt: soldAt } = title;
+      return [title, foundAs(counts, { type, amount: soldFor(title), soldAt })];
     }),
   );
 }
@@ -73,7 +73,7 @@ export function tellLateOperators(context: Context): void {
   const money = (list: readonly ContasJson[]) => formataDinheiro(sum(list.map(({ valorAberto }) => valorAberto)));
   const otherwise = late.flatMap((title) => {
     const [kind] = kinds.get(title)!;
-    const found = `${formataDinheiro(Number(title.valorVendido || title.valor))} a mais em ${modalityText(kind)}`;
+    const found = `${formataDinheiro(fromCents(soldFor(title)))} a mais em ${modalityText(kind)}`;
     return kind
       ? `${title.descricao}: o fechamento do caixa tinha ${found}. Se foi pago assim, cancele o pagamento no pedido e receba de novo.`
       : [];

@@ -14,7 +14,7 @@ import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modul
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
-import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { lowerPayable, soldFor, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { foundAs } from "../shared/fit.ts";
 import { closings } from "../shared/drawer.ts";
@@ -100,8 +100,6 @@ const countedIn = (counted: readonly MovimentoCaixaJson[]): Cents => toCents(sum
 /** The fee that the register expects: where theirs is lower, they pay so much more at most. */
 const feeIn = (sales: readonly Invoice[]): Cents =>
   addCents(sales.map(({ title }) => Math.max(0, toCents(title?.valorVendido) - toCents(title?.valor))));
-
-const soldFor = ({ valorVendido, valor }: ContasJson): Cents => toCents(valorVendido || valor);
 
 /** What the line has brought, and how its company pays. */
 interface Money {

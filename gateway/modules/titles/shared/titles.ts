@@ -124,6 +124,9 @@ export const earnedAt = ({ periodicidade = "PERIODICIDADE_UNSPECIFIED", vencimen
 /** Whether the month of the title is over, so that its owner has read the income statement. */
 const isOfPast = (title: ContasJson): boolean => dayOf(earnedAt(title)).slice(0, 7) < today().slice(0, 7);
 
+/** What was sold for the title: a card company owes less, without its fee. */
+export const soldFor = ({ valorVendido, valor }: ContasJson): Cents => toCents(valorVendido || valor);
+
 const worth = ({ situacao, valor, valorVendido }: ContasJson) =>
   situacao === "CANCELADO" ? [0, 0] : [toCents(valor), toCents(valorVendido)];
 
