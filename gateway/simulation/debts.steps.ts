@@ -1,7 +1,7 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
-import { cents, isHisOwn, openTitles, payOldest, placeOf, saleText } from "./sales.ts";
+import { cents, isHisOwn, joined, openTitles, payOldest, placeOf, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import {
   customers,
@@ -150,6 +150,8 @@ export const joinDebts = step<{ customer: Customer; parts: number }>({
       ids: open.map(({ id }) => id),
       ...(parts && { parcelas: parts, vencimento: new Date().toISOString() }),
     });
+    const sales = [...new Set(town.signed.map(({ sale }) => sale))].filter((one) => town.paper.owes(customer, one) > 0);
+    for (const sale of sales) joined(town).set(sale, sales);
     // It has its own day now, and waits for no invoice.
     for (const sale of town.onAccount) if (sale.customer === customer) town.onAccount.delete(sale);
   },

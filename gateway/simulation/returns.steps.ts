@@ -9,6 +9,7 @@ import {
   lettersOnPaper,
   linesText,
   openSales,
+  payJoined,
   readSale,
   saleText,
   shareOf,
@@ -117,6 +118,7 @@ async function endReturn(town: Town, facts: Return, devolucao: DevolucaoJson): P
   town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
   town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
   town.paper.owe(sale.customer, COMPANY, disputed, "what the bank has given back", sale);
+  payJoined(town, sale.customer as Customer, sale);
   for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
   if (sale.seller)
     town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);

@@ -216,6 +216,18 @@ const surplus = (town: Town, customer: Customer, deal: Deal) => Math.max(0, -tow
 export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
+/** Sales whose debts have become one. */
+export const joined = perTown(() => new Map<Deal, readonly Deal[]>());
+
+/** What somebody had paid for goods that came back first comes off the debt that their sale's has become a part of. */
+export function payJoined(town: Town, customer: Customer, sale: Sale): void {
+  for (const other of joined(town).get(sale) ?? []) {
+    const part = Math.min(surplus(town, customer, sale), Math.max(0, town.paper.owes(customer, other)));
+    town.paper.owe(customer, COMPANY, part, "comes off the joined debt", sale);
+    town.paper.owe(customer, COMPANY, -part, "paid with what came back", other);
+  }
+}
+
 /** Who may have paid a part of his debt twice: he has a letter for that, beside what he still owes. */
 export const paidTwice = perTown(() => new Set<Sale["customer"]>());
 
