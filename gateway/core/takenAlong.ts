@@ -1,22 +1,47 @@
 /** Who may read the company's customers may also take them along: whoever looks after its users hears of it by mail. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { companyName } from "../../src/core/config/companyName.ts";
+import { countText } from "../../src/core/format/numbers.ts";
 import { isWithinPace } from "./access/attempts.ts";
 import { Context } from "./context.ts";
 import { members } from "./notifications.ts";
 import { sendMail } from "./outbox.ts";
+import { newId } from "./records.ts";
+import { whileRunning } from "./starting.ts";
 
 const KEEPER = "sistema.usuario.altera";
 /** Smaller files are everyday work. */
 export const MANY = 200;
 
-/** `what` is in the file: "o cadastro de 900 pessoas". Reports run in threads that write nothing, but mails go out from there. */
-export function tellTakenAlong(context: Context, what: string, count: number): void {
+const kinds = {
+  people: (count: number) => `o cadastro de ${countText(count, "pessoa", "pessoas")}`,
+  sales: (count: number) => `${countText(count, "documento", "documentos")} de venda e os seus clientes`,
+  notes: (count: number) => `${countText(count, "nota", "notas")} e os seus clientes`,
+};
+
+/** Files of so many days count together, since a register also leaves in small ones. */
+const DAYS = 7;
+/** What users have taken along lately and nobody was told yet, with its moment. Who takes the same file each day has it once. */
+const lately = whileRunning(new Map<string, Map<string, number>>());
+
+/** Reports run in threads that write nothing, but mails go out from there. */
+export function tellTakenAlong(context: Context, kind: keyof typeof kinds, records: readonly { id?: string }[]): void {
   const { orgId, caller } = context;
-  if (!caller.user || count < MANY || context.can(KEEPER)) return;
-  if (!isWithinPace(`taken along ${orgId} ${caller.user.id}`, 5, { minutes: 60 })) return;
+  if (!caller.user || context.can(KEEPER)) return;
+  const name = `${kind} ${orgId} ${caller.user.id}`;
+  const since = Date.now() - DAYS * 86_400_000;
+  const taken = new Map([...(lately.get(name) ?? [])].filter(([, at]) => at > since));
+  for (const { id = newId() } of records) taken.set(id, Date.now());
+  lately.set(name, taken);
+  if (taken.size < MANY || !isWithinPace(`taken along ${name}`, 5, { minutes: 60 })) return;
+  lately.delete(name);
+  const files = taken.size > records.length ? "em poucos dias arquivos" : "um arquivo";
   const company = companyName(context.orgs.get(orgId));
-  tellKeepers(context, `${caller.user.name} baixou dados de ${company}`, `baixou um arquivo com ${what}`);
+  tellKeepers(
+    context,
+    `${caller.user.name} baixou dados de ${company}`,
+    `baixou ${files} com ${kinds[kind](taken.size)}`,
+  );
 }
 
 const isSame = (email = "", address = ""): boolean => email.toLowerCase() === address.toLowerCase();

@@ -3,7 +3,6 @@ import { setImmediate as breath } from "node:timers/promises";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -76,8 +75,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   demandRecipient(request);
   for (const note of chosen) demandXml(context, note);
-  if (!isAccountants(context, request.email))
-    tellTakenAlong(context, `${countText(chosen.length, "nota", "notas")} e os seus clientes`, chosen.length);
+  if (!isAccountants(context, request.email)) tellTakenAlong(context, "notes", chosen);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfe",

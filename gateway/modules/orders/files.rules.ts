@@ -3,7 +3,6 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { countText } from "../../../src/core/format/numbers.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -54,11 +53,7 @@ rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", inc
     page: 0,
     skip: 0,
   });
-  tellTakenAlong(
-    context,
-    `${countText(found.length, "documento", "documentos")} de venda e os seus clientes`,
-    found.length,
-  );
+  tellTakenAlong(context, "sales", found);
   const isTable = format !== "EXPORT_FORMAT_JSON";
   return {
     export: exportTable(format, {

@@ -320,7 +320,7 @@ rule(
       ...(includeMetadata ? metadataColumns : []),
     ];
     const whole = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
-    tellTakenAlong(context, `o cadastro de ${countText(people.length, "pessoa", "pessoas")}`, people.length);
+    tellTakenAlong(context, "people", people);
     return { export: exportTable(format, { name: "Pessoas", columns, records: people, whole }) };
   },
 );

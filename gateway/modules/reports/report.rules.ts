@@ -4,7 +4,6 @@ import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
 import { BESIDE_AMOUNTS } from "../../../src/modules/reports/shared/values.ts";
-import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -161,8 +160,7 @@ rule(ReportService.method.getReportData, async ({ datasource = "", reportName, f
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;
   // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
-  if (datasource === "person" && !sample && Array.isArray(data))
-    tellTakenAlong(context, `o cadastro de ${countText(data.length, "pessoa", "pessoas")}`, data.length);
+  if (datasource === "person" && !sample && Array.isArray(data)) tellTakenAlong(context, "people", data);
   const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
   return {
     reportData: {

@@ -1,7 +1,6 @@
 /** Makes a file from layout and data, for e-mails and API clients. */
 import type { ReportFormatJson, ReportJson, ResponseJson } from "#schema/report/report_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { countText } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { inWorkerThread } from "../../../core/threads.ts";
 import type { Context } from "../../../core/context.ts";
@@ -105,10 +104,9 @@ export async function reportAnswer(
   const values = data ?? { data: datasource ? await readSource(context, datasource, filter) : [] };
   const given = typeof values === "object" && values !== null && !Array.isArray(values) ? values : { data: values };
   const full = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), ...given };
-  const { length = 0 } = "data" in given && Array.isArray(given.data) ? given.data : [];
-  if (datasource === "person")
-    tellTakenAlong(context, `o cadastro de ${countText(length, "pessoa", "pessoas")}`, length);
-  else if (mail && length >= MANY) tellSentOutside(context, descricao, mail, "enviou");
+  const records = "data" in given && Array.isArray(given.data) ? given.data : [];
+  if (datasource === "person") tellTakenAlong(context, "people", records);
+  else if (mail && records.length >= MANY) tellSentOutside(context, descricao, mail, "enviou");
   if (mail) {
     const file = await makeReportFile(context, { report, data: full, format: "REPORT_FORMAT_PDF", name: descricao });
     mailReport(context, { to: mail, subject: descricao, text: `Segue o relatório "${descricao}".`, file });
