@@ -104,6 +104,8 @@ it("what only the bank can know, such as transfers, and the shop's own vouchers"
   const shop = makeShop("transfers");
   shop.sell("lia", 689, "TRANSFERENCIA BANCARIA");
   shop.sell("lia", 100, "VALE PRESENTE");
+  // Its slip was counted.
+  shop.sell("lia", 306.25, "CREDIARIO");
   expect(closingNotes(await shop.count("lia", 0)).map(plain)).toEqual([
     "R$ 689,00 em Transferência bancária, que ninguém contou. Confira no extrato.",
     "R$ 100,00 em Vale-presente, que ninguém contou. Confira os vales.",

@@ -5,6 +5,7 @@ import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 import { dayOf, today } from "../../../core/money/days.ts";
 import { sum, toCents } from "../../../core/money/money.ts";
 import { isCard, paymentTypeFacts, paymentTypeText } from "../../titles/shared/paymentTypes.ts";
+import { typeOfModality } from "./counting.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -55,7 +56,7 @@ const isVoucher = ({ modalidade }: ApuracaoJson): boolean => modalidade === "VAL
 
 /** Whether nobody has counted it, and no acquirer owes it: only the bank knows that the money came, or the vouchers lie somewhere. */
 const isUncounted = (line: ApuracaoJson): boolean => {
-  const { countedAs, bringsMoney } = paymentTypeFacts(line.modalidade);
+  const { countedAs, bringsMoney } = paymentTypeFacts(typeOfModality(line.modalidade));
   return !countedAs && bringsMoney && (!isCard(line.modalidade) || isVoucher(line));
 };
 
