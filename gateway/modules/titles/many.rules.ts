@@ -13,6 +13,7 @@ import { withLostBoleto } from "../billing/shared/validity.ts";
 import { isPlanned } from "./daily.rules.ts";
 import { debtOn } from "./shared/debt.ts";
 import { contentsOf, demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
+import { tellLowered } from "./lowered.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
@@ -208,6 +209,7 @@ rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, v
       total: toCents(valor),
       debt: toCents(divida),
     });
+    tellLowered(context, list, made);
     return { result: `Contas nº ${made.map(({ numero }) => numero).join(", ")}` };
   }
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");

@@ -33,6 +33,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { isLastOne, nextDue, skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
+import { tellLowered } from "./lowered.ts";
 import { keepRest, SOLD } from "./shared/soldLetters.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
@@ -234,6 +235,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       { isCorrection: !stored.origem },
     );
     followSale(context, kept);
+    tellLowered(context, [stored], [kept]);
     return kept;
   });
 }
@@ -346,6 +348,11 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
     const title = titles(context).get(id);
     const parts = replacedBy(context, title);
     const contas = cancelTitle(context, title, reason);
+    tellLowered(
+      context,
+      [title],
+      parts.map((part) => titles(context).get(part.id!)),
+    );
     if (title.situacao !== "CANCELADO") keepRest(context, title);
     for (const one of parts.length ? parts : [contas]) followSale(context, titles(context).get(one.id!));
     return { contas };

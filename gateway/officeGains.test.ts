@@ -1,0 +1,75 @@
+/** What whoever enters and pays bills could keep for himself stands by his name in the owner's word of the week. */
+import "./core/zone.ts";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { memberOf } from "./core/access/companies.ts";
+import type { Context } from "./core/context.ts";
+import { tellWeek } from "./core/dayNotices.ts";
+import { inboxOf } from "./core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";
+
+const actions = ["consulta", "cria", "altera", "baixa"];
+const rights = [
+  ...["contas_pagar", "contas_receber", "movimento_caixa"].flatMap((area) =>
+    actions.map((action) => `financeiro.${area}.${action}`),
+  ),
+  ...actions.map((action) => `cadastros.pessoa.${action}`),
+];
+
+let shop: TestCompanies;
+let boss: Context;
+let office: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  boss = shop.as("loja.admin");
+  const permissions = Object.fromEntries(rights.map((right) => [right, {}]));
+  boss.records(UserGroupSchema).create({ name: "Financeiro", permissions }, "office");
+  const user = { name: "Fábio", email: "fabio@x.example", username: "fabio", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: { ...memberOf("loja", "sales"), groupId: "office" } } }, "fabio");
+  office = shop.as("fabio");
+  const cash = { nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true };
+  boss.records(PaymentMethodSchema).create(cash, "cash");
+});
+afterAll(() => shop.close());
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const post = <T>(path: string, body: object, verb = "POST") => shop.call<T>(office, verb, path, body);
+
+/** What the owner reads a week later. */
+async function wordOfWeek(): Promise<string> {
+  vi.setSystemTime(Date.now() + 7 * 86_400_000);
+  const now = new Date().toISOString();
+  await tellWeek(boss);
+  const words = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
+  return words.find(({ createdAt = "" }) => createdAt >= now)?.body ?? "";
+}
+
+async function titleOf(valor: number, more: ContasJson = {}): Promise<string> {
+  const vencimento = new Date().toISOString();
+  const contas = { descricao: "Conserto", pessoaNome: "Ana", valor, vencimento, ...more };
+  const answer = await shop.call<{ contas: ContasJson }>(boss, "POST", "/contas", { contas, tipo: "rec" });
+  return answer.contas.id!;
+}
+
+it("a customer's debt that somebody lowers before it is paid, whichever way", async () => {
+  const [typed, joint, discounted, merged] = [
+    await titleOf(500),
+    await titleOf(500),
+    await titleOf(500),
+    await titleOf(500),
+  ];
+  const change = (id: string, contas: ContasJson) =>
+    post(`/contas/${id}`, { id, contas, updateMask: { paths: Object.keys(contas) } }, "PUT");
+  await change(typed, { valor: 400 });
+  await post("/contas/alteracao-conjunta", {
+    tipo: "rec",
+    listContasRequest: { ids: [joint] },
+    alteracao: { valor: 390 },
+  });
+  await change(discounted, { descontoDiaValor: 120 });
+  await post("/contas/mescla", { ids: [merged], parcelas: 1, vencimento: new Date().toISOString(), valor: 370 });
+  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s460,00$/m);
+});
