@@ -1,8 +1,10 @@
 /** What whoever enters and pays bills could keep for himself stands by his name in the owner's word of the week. */
 import "./core/zone.ts";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
@@ -22,6 +24,8 @@ let shop: TestCompanies;
 let boss: Context;
 let office: Context;
 beforeAll(async () => {
+  // The weeks go on from one test to the next.
+  vi.useFakeTimers({ toFake: ["Date"] });
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   boss = shop.as("loja.admin");
   const permissions = Object.fromEntries(rights.map((right) => [right, {}]));
@@ -31,10 +35,12 @@ beforeAll(async () => {
   office = shop.as("fabio");
   const cash = { nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true };
   boss.records(PaymentMethodSchema).create(cash, "cash");
+  boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");
 });
-afterAll(() => shop.close());
-beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"] }));
-afterEach(() => void vi.useRealTimers());
+afterAll(() => {
+  vi.useRealTimers();
+  return shop.close();
+});
 
 const post = <T>(path: string, body: object, verb = "POST") => shop.call<T>(office, verb, path, body);
 
@@ -72,4 +78,32 @@ it("a customer's debt that somebody lowers before it is paid, whichever way", as
   await change(discounted, { descontoDiaValor: 120 });
   await post("/contas/mescla", { ids: [merged], parcelas: 1, vencimento: new Date().toISOString(), valor: 370 });
   expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s460,00$/m);
+});
+
+it("money that leaves without a supplier's paper, with what it is said to be for, and a bill that is paid twice", async () => {
+  const accounts = boss.records(CaixaSchema);
+  const { id: caixa } = accounts.create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO" });
+  const { id: pessoaId } = boss.records(PersonSchema).create({ name: "Imobiliária Central" });
+  const leave = (descricao: string, valor: number) =>
+    post("/movimento-caixa", { movimentoCaixa: { caixa, valor, operacao: "d", tipoPagamento: "PIX", descricao } });
+  const pay = async (bill: ContasJson) => {
+    const contas = { vencimento: new Date().toISOString(), ...bill };
+    const { id } = (await post<{ contas: ContasJson }>("/contas", { contas, tipo: "pag" })).contas;
+    const pagamento = { formaPagamentoId: "pix", caixaId: caixa, valor: bill.valor };
+    await post("/contas/add-pagamento", { id, pagamento, withdrawnBefore: false });
+  };
+  const rent = { descricao: "Aluguel", pessoaId, pessoaNome: "Imobiliária Central", valor: 4200 };
+  await leave("Material de limpeza 03/2027", 150);
+  await pay(rent);
+  expect(await wordOfWeek()).toMatch(
+    /^Em saídas sem nota do fornecedor: Fábio R\$\s4\.350,00 \("Material de limpeza", "Imobiliária Central"\)$/m,
+  );
+  vi.setSystemTime(Date.now() + 21 * 86_400_000);
+  await leave("Material de limpeza 04/2027", 160);
+  await pay(rent);
+  expect(await wordOfWeek()).not.toMatch("saídas");
+  vi.setSystemTime(Date.now() + 21 * 86_400_000);
+  await pay(rent);
+  await pay(rent);
+  expect(await wordOfWeek()).toMatch(/Fábio R\$\s8\.400,00 \("Imobiliária Central, de novo"/);
 });

@@ -279,7 +279,10 @@ function sumsOfWeek(
         if (!last || !goesOn(last.day, last.cents, cents)) told[key] = { day, cents };
       }
       const names = (news.length ? shares : []).map(({ own, cents }) => {
-        const words = [...new Set(own.flatMap(wordsIn))];
+        // What nobody has read yet comes first.
+        const words = [...new Set(own.flatMap(wordsIn))].toSorted(
+          (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
+        );
         const quoted = words.length ? ` (${someOf(words)})` : "";
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });

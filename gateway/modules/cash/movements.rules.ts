@@ -23,6 +23,7 @@ import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { tellTypedExit } from "./shared/paidOut.ts";
 import { transferPlace } from "./shared/drawer.ts";
 
 const { method } = MovimentoCaixaService;
@@ -92,6 +93,7 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
     // Only cash counts in the till's turn, not a fee for Pix or cards typed by the office.
     ...(!isCash(tipoPagamento) && { turnoId: "" }),
   });
+  tellTypedExit(context, movement);
   return { movimentoCaixa: withBalances(context, [movement])[0] };
 });
 

@@ -33,6 +33,7 @@ import {
 } from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
 import { findMovement, placeMovements, postFee, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { tellPaidOut } from "../../cash/shared/paidOut.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { joinTurn } from "../../cash/shared/turns.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
@@ -201,12 +202,12 @@ const NEAR_DAYS = 5;
 export function likeTitle(
   context: Context,
   { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
-  { onlyTyped = false } = {},
+  { onlyTyped = false, situacao = ["PENDENTE", "QUITADO"] }: { onlyTyped?: boolean; situacao?: string[] } = {},
 ): ContasJson | undefined {
   if (!pessoaId || !vencimento) return undefined;
   const around = (days: number) => addDays(dayOf(vencimento), days);
   const found = titles(context).list({
-    match: { tipo, pessoaId, valor, situacao: ["PENDENTE", "QUITADO"] },
+    match: { tipo, pessoaId, valor, situacao },
     conditions: [
       { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
       { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
@@ -533,6 +534,8 @@ export function bookPayment(
     };
     const rated = atRateOf(context, title, dayOf(dataHora), payment.cotacaoMoeda);
     const moved = moveMoney(context, rated, booked, amount, method, { ...wallet, ...place });
+    // A movement that was there before was told of then.
+    if (moved.movimentoCaixaId && !payment.movimentoCaixaId && !place) tellUnprovenPart(context, rated, moved);
     // Remove the boleto after a partial payment, since its amount is too high now.
     const isPart = amount < debt.total;
     const kept = keepTitle(
@@ -545,6 +548,22 @@ export function bookPayment(
     if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, rated, moved, terms);
     else if (!payment.movimentoCaixaId) keepFee(context, rated, moved, terms);
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
+  });
+}
+
+/** A bill that somebody has typed, or what he has paid beyond that of a document. */
+function tellUnprovenPart(context: Context, title: ContasJson, { valor, valorMulta, valorJuros }: PagamentoJson): void {
+  const { id, tipo, numero, origem, pessoaNome, descricao = "", userId = "" } = title;
+  if (tipo !== "pag") return;
+  const isTyped = !origem || titleSourceFacts(origem).gathers;
+  const isAgain = likeTitle(context, title, { situacao: ["QUITADO"] });
+  tellPaidOut(context, {
+    what: `Conta nº ${numero}`,
+    amount: toCents(inReais(title, isTyped ? Number(valor) : sum([valorMulta, valorJuros]))),
+    to: `${pessoaNome || descricao}${isAgain ? ", de novo" : ""}`,
+    actionUrl: `/contas-pagar?id=${id}`,
+    // Some are settled by themselves on their day.
+    by: context.caller.user ?? context.users.find(userId),
   });
 }
 
