@@ -12,6 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
+import { SHARED_DRAWER } from "./shared/turns.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
   ...account,
@@ -32,7 +33,7 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
 /** Books the opening balance of an account, which is neither income nor expense. */
 function keepOpening(
   context: Context,
-  { id = "", saldoInicial, dataSaldoInicial }: CaixaJson,
+  { id = "", nome, saldoInicial, dataSaldoInicial }: CaixaJson,
   before: CaixaJson = {},
 ): void {
   const [day, dayBefore] = [dataSaldoInicial, before.dataSaldoInicial].map((moment) => dayOf(moment ?? new Date()));
@@ -55,6 +56,8 @@ function keepOpening(
       sourceId: id,
       key: `${id}:${count}`,
       turnoId: "",
+      // The next count of the till finds it there.
+      gaveta: nome === SALES_ACCOUNT ? SHARED_DRAWER : "",
       // One minute before the day begins, so that all movements of the day come after it.
       createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
       descricao: count ? "Correção do saldo inicial" : "Saldo inicial",

@@ -11,6 +11,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { outcome } from "../../core/testCompanies.ts";
+import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { recount } from "./shared/counted.ts";
 import { postMovement } from "./shared/movements.ts";
@@ -28,6 +29,23 @@ interface Example {
 }
 
 const shared: Example[] = [
+  {
+    name: "expects the opening balance of the till in the drawer, also if nobody opens it",
+    steps: async ({ people: { ana }, sell, pay, count, accept, inSales, found }) => {
+      const { id } = accountOf(ana);
+      await call(ana, "PUT", `/caixas/${id}`, {
+        id,
+        caixa: { saldoInicial: 300 },
+        updateMask: { paths: ["saldoInicial"] },
+      });
+      sell("ana", 200);
+      await pay("ana", 50);
+      const closing = await count("ana", 450);
+      await accept(closing, "stays");
+      return [closing.diferenca, inSales(), found()];
+    },
+    stands: [0, 450, 0],
+  },
   {
     name: "expects of the next count what stayed in the drawer, and makes no income of it",
     steps: async ({ sell, count, accept, inSafe, inSales, found }) => {
