@@ -1713,16 +1713,17 @@ it("whoever looks after the users hears when somebody else takes the customers a
   expect(told()).toMatchObject([{ text: expect.stringMatching(/baixou um arquivo com o cadastro de 2\d\d pessoas/) }]);
   await post(salesman, "/reports/data", { datasource: "person" });
   await post(salesman, "/pessoas/report", {});
-  expect(told()).toHaveLength(3);
+  await post(salesman, "/pessoas/list", {});
+  expect(told()).toHaveLength(4);
   // The same people in two smaller files, the first of them taken each day.
   const part = (operator: string) =>
     post(salesman, "/pessoas/export", {
       filter: { conditions: [{ fieldName: "name", operator, value: "Cliente 2" }] },
     });
   for (let day = 0; day < 3; day++) await part("LT");
-  expect(told()).toHaveLength(3);
-  await part("GTE");
   expect(told()).toHaveLength(4);
+  await part("GTE");
+  expect(told()).toHaveLength(5);
   expect(told()[0]).toMatchObject({
     text: expect.stringMatching(/em poucos dias arquivos com o cadastro de 2\d\d pessoas/),
   });

@@ -804,6 +804,24 @@ it.each([
   ["Paga com Pix, ligar para 31 98888-7777", true],
 ])("%s: leads money elsewhere, %s", (text, expected) => expect(saysWhereToPay(text)).toBe(expected));
 
+it("whoever has the customers' money paid to another key or account is told of at once", async () => {
+  const disallow = allow("cadastros.formapagamento.altera", "financeiro.carteira.altera");
+  const odete = hire("Odete");
+  const integration = { gatewayPix: { chavePix: "31 95555-0000", segundosValidos: 900 } };
+  const { id = "" } = boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix na tela", tipoPagamento: "PIX", integration });
+  const change = (paymentMethod: object) =>
+    post(odete, `/payment-method/${id}`, { paymentMethod, updateMask: { paths: Object.keys(paymentMethod) } }, "PUT");
+  await change({ taxaAdm: 1 });
+  expect(toldOf("Odete")).toEqual([]);
+  await change({ integration: { gatewayPix: { ...integration.gatewayPix, chavePix: "odete@banco.example" } } });
+  expect(toldOf("Odete")).toEqual(["Odete mudou para onde vai o dinheiro dos clientes"]);
+  const [notice] = inboxOf(boss, "loja.admin").filter(({ title }) => title?.startsWith("Odete"));
+  expect(notice!.body).toMatch("Pix na tela (odete@banco.example, antes 31 95555-0000)");
+  disallow();
+});
+
 it("so does what leads many customers' money elsewhere, in texts and links that the system sends by itself", async () => {
   const disallow = allow("logistica.carregamento.altera", "marketing.criativo.cria");
   const valdir = hire("Valdir");

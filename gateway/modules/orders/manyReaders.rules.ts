@@ -6,19 +6,23 @@
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
 import { QuotationSchema } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { AutomationSchema as MarketingAutomationSchema } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
+import { ReportSchema } from "#schema/report/report_pb.js";
 import { ShipmentConfigSchema } from "#schema/shipment/shipment_pb.js";
 import { SocialPostSchema } from "#schema/socialpost/socialpost_pb.js";
+import { SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { Context } from "../../core/context.ts";
@@ -44,6 +48,10 @@ const kinds = new Map<string, string[]>([
     SupportChannelSchema,
     QuickReplySchema,
     WidgetConfigSchema,
+    CarteiraSchema,
+    ReportSchema,
+    SorteioSchema,
+    TributacaoSchema,
   ].map(({ typeName }): [string, string[]] => [typeName, []]),
   [CampaignSchema.typeName, ["senderEmail"]],
   [ShipmentConfigSchema.typeName, ["publicTrackingUrl"]],

@@ -25,6 +25,7 @@ import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
@@ -41,6 +42,9 @@ const withCredit = (context: Context, person: PersonJson): PersonJson =>
     ? { ...person, cliente: { ...person.cliente, creditoDisponivel: fromCents(creditLeft(context, person)) } }
     : person;
 
+/** What lists and fields show at a time. */
+const MOST_OF_PAGE = 150;
+
 rule(PersonService.method.list, ({ type = "", ...request }, context, generic) => {
   const conditions = [
     ...(request.filter?.conditions ?? []),
@@ -49,6 +53,8 @@ rule(PersonService.method.list, ({ type = "", ...request }, context, generic) =>
   const { personList = [] } = generic({ ...request, filter: { ...request.filter, conditions } });
   // Forms ask for their records by id; the register itself shows no credit.
   const isAskedFor = request.ids?.length || request.filter?.ids?.length;
+  // Reports read them by this call, too.
+  if (!isAskedFor && (request.filter?.limit || Infinity) > MOST_OF_PAGE) tellTakenAlong(context, "people", personList);
   return { personList: isAskedFor ? personList.map((person) => withCredit(context, person)) : personList };
 });
 rule(PersonService.method.get, (request, context, generic) => ({

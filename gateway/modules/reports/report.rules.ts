@@ -12,7 +12,6 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
@@ -160,7 +159,6 @@ rule(ReportService.method.getReportData, async ({ datasource = "", reportName, f
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;
   // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
-  if (datasource === "person" && !sample && Array.isArray(data)) tellTakenAlong(context, "people", data);
   const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
   return {
     reportData: {

@@ -6,7 +6,7 @@ import { inWorkerThread } from "../../../core/threads.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
-import { MANY, tellSentOutside, tellTakenAlong } from "../../../core/takenAlong.ts";
+import { MANY, tellSentOutside } from "../../../core/takenAlong.ts";
 import { isOpenContent, readContent } from "../../files/shared/contents.ts";
 import { brandOf } from "../../identity/shared/brand.ts";
 import { type DrawRequest, endings, type ReportFile } from "./draw.ts";
@@ -105,8 +105,7 @@ export async function reportAnswer(
   const given = typeof values === "object" && values !== null && !Array.isArray(values) ? values : { data: values };
   const full = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), ...given };
   const records = "data" in given && Array.isArray(given.data) ? given.data : [];
-  if (datasource === "person") tellTakenAlong(context, "people", records);
-  else if (mail && records.length >= MANY) tellSentOutside(context, descricao, mail, "enviou");
+  if (mail && records.length >= MANY) tellSentOutside(context, descricao, mail, "enviou");
   if (mail) {
     const file = await makeReportFile(context, { report, data: full, format: "REPORT_FORMAT_PDF", name: descricao });
     mailReport(context, { to: mail, subject: descricao, text: `Segue o relatório "${descricao}".`, file });
