@@ -34,7 +34,7 @@ describe("sales policies", () => {
     await begin(page, "Adriana");
     await add(page, "3*18,90$café da casa");
     await page.keyboard.press("F2");
-    await page.getByLabel("Dinheiro").click();
+    await page.getByLabel("Cartão de débito").click();
     await page.keyboard.press("F2");
     await page.getByText("Pedido Fechado!").waitFor();
     await page.getByRole("button", { name: "Não", exact: true }).click();
@@ -45,6 +45,9 @@ describe("sales policies", () => {
     await page.keyboard.press("Tab");
     await page.getByRole("button", { name: "Gerar devolução", exact: true }).dblclick();
     await page.getByRole("button", { name: "Finalizar", exact: true }).click();
+    // Whoever gives a letter is not told to refund the card as well.
+    const asPaid = page.getByRole("list", { name: 'Só se escolher "Devolver como pagou":' });
+    await asPaid.getByText("Estorne R$ 37,80 na maquininha: Cartão de débito.").waitFor();
     let calls = 0;
     await page.route("**/finaliza", async (route) => {
       if (calls++) return route.continue();
