@@ -107,3 +107,22 @@ it("money that leaves without a supplier's paper, with what it is said to be for
   await pay(rent);
   expect(await wordOfWeek()).toMatch(/Fábio R\$\s8\.400,00 \("Imobiliária Central, de novo"/);
 });
+
+it("another way to pay a supplier, in his record or in his bill, unless he was paid there before", async () => {
+  const people = boss.records(PersonSchema);
+  const { id: pessoaId = "" } = people.create({ name: "Torrefação Sul", contacts: [{ phone: "(31) 98888-1000" }] });
+  const bill = (obs: string) => {
+    const contas = { descricao: "Café torrado", pessoaId, pessoaNome: "Torrefação Sul", valor: 900, obs };
+    const vencimento = new Date().toISOString();
+    return post<{ contas: ContasJson }>("/contas", { contas: { ...contas, vencimento }, tipo: "pag" });
+  };
+  await bill("Pix: 31 98888-1000");
+  expect(await wordOfWeek()).toBe("");
+  const { id = "" } = (await bill("Pedido 4512")).contas;
+  const obs = "Nova chave Pix: 11 98877-1234";
+  await post(`/contas/${id}`, { id, contas: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
+  await post(`/pessoas/${pessoaId}`, { id: pessoaId, person: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
+  const word = await wordOfWeek();
+  expect(word).toMatch(/Fábio escreveu em 1 conta a pagar onde pagar \(.*11 98877-1234/);
+  expect(word).toMatch(/Fábio mudou o cadastro de Torrefação Sul, que recebe da empresa \(.*11 98877-1234/);
+});

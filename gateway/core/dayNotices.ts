@@ -70,7 +70,7 @@ interface DayNotice extends Pick<Notice, "title" | "actionUrl" | "data"> {
   isNews: boolean;
 }
 
-interface DayCount {
+export interface DayCount {
   about: string;
   /** The records of this time. */
   names: readonly string[];

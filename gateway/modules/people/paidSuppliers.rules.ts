@@ -1,25 +1,39 @@
 /**
- * Whoever pays a supplier looks into his record for the name, the key or the account. What somebody changes there who doesn't look after
- * payables stands in the word of the week, in his own words, if it has a number or an address; another name or document calls at once.
+ * Whoever pays a supplier looks into his record, and into the bill, for the name, the key or the account. What somebody changes there who
+ * doesn't look after payables stands in the word of the week, in his own words, if it has a number or an address; another name or document
+ * calls at once. Of whoever enters bills himself, those who know what the company spends read it once a week.
  */
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
-import { countOfDay } from "../../core/dayNotices.ts";
-import { defineEvent, mayHear } from "../../core/notifications.ts";
+import { countOfDay, type DayCount } from "../../core/dayNotices.ts";
+import { unpunctuated } from "../../core/filter.ts";
+import { audienceOf, defineEvent, events, mayHear } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { contactsIn, directs } from "../orders/shared/payees.ts";
 import { purchaseOrders } from "../purchasing/shared/orders.ts";
 import { isSameName } from "./shared/spelling.ts";
 
-const permission = "financeiro.contas_pagar.cria";
+const [ENTERS, KNOWS] = ["financeiro.contas_pagar.cria", "financeiro.dre.consulta"] as const;
 const event = defineEvent({
   key: "financeiro.fornecedor.pagamento",
   name: "Fornecedores cujo cadastro mudou",
-  description: "Alguém que não cuida das contas a pagar mudou nome, documento ou observações de quem recebe da empresa",
+  description:
+    "Um colega mudou nome, documento ou observações de quem recebe da empresa, ou escreveu numa conta onde pagar",
   group: "financeiro",
-  permission,
+  permission: [ENTERS, KNOWS],
 });
+
+function tellPayers(context: Context, news: Omit<DayCount, "leastOfWeek">): void {
+  const { user } = context;
+  const entersBills = mayHear(context, ENTERS, user);
+  const permission = entersBills ? KNOWS : ENTERS;
+  if (mayHear(context, permission, user)) return;
+  const readers = audienceOf(context, events.get(event)!, permission).map(({ id }) => id!);
+  countOfDay(context, event, { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 }, readers);
+}
 
 /** "Bom Jardim Doces" is still Bom Jardim. */
 const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
@@ -28,7 +42,7 @@ const isSomebodyElse = (was: PersonJson, now: PersonJson): boolean =>
 const HARMLESS = /R\$ ?\d{1,3}(?:\.\d{3})*(?:,\d\d)?(?![\d.])|\b[0-3]?\d\/[01]?\d(?:\/(?:20)?\d\d)?\b/g;
 const saysWhere = (text: string): boolean =>
   /@|arroba|www\.|https?:/i.test(text) || text.replace(HARMLESS, "").replace(/\D/g, "").length >= 5;
-const notesOf = ({ obs, customFields = {} }: PersonJson): string[] => [
+const notesOf = ({ obs, customFields = {} }: Pick<PersonJson, "obs" | "customFields">): string[] => [
   obs ?? "",
   ...Object.values(customFields).map(String),
 ];
@@ -42,21 +56,48 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   if (!isOther && !notes.length) return;
   const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
   const { user } = context.caller;
-  if (!user || mayHear(context, permission, user)) return;
   // Who had money to get, or has an order, will have some again.
   const isPaid =
     context.records(ContasSchema).exists({ match: { tipo: "pag", pessoaId: id } }) ||
     purchaseOrders(context).exists({ match: { vendorId: id } });
-  if (!isPaid) return;
-  const words = isOther
-    ? [`${was.name} → ${person.name}`]
-    : notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`);
-  countOfDay(context, event, {
+  if (!user || !isPaid) return;
+  tellPayers(context, {
     about: isOther ? "nomes" : "",
-    names: words,
+    names: isOther ? [`${was.name} → ${person.name}`] : notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`),
     titleOf: (count) =>
       `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
     callsFrom: isOther ? 0 : Infinity,
-    leastOfWeek: 1,
   });
+});
+
+const textsOf = ({ descricao = "", ...bill }: ContasJson): string[] => [descricao, ...notesOf(bill)];
+/** So many of his last bills tell where somebody is usually paid. */
+const FORMER = 50;
+
+followRecords((store, { typeName }, { org, id, author, before = {} }) => {
+  if (typeName !== ContasSchema.typeName || !author.id) return;
+  const bill = (store.get(typeName, org, id)?.data ?? {}) as ContasJson;
+  if (bill.tipo !== "pag") return;
+  const known = textsOf(before as ContasJson);
+  const texts = textsOf(bill).filter((text) => !known.includes(text) && directs(text));
+  const user = texts.length ? new Context(store).users.find(author.id) : undefined;
+  if (!user) return;
+  const context = new Context(store, { orgId: org, user });
+  const { pessoaId = "", pessoaNome = "" } = bill;
+  const former = context.records(ContasSchema).list({
+    match: { tipo: "pag", situacao: "QUITADO", ...(pessoaId ? { pessoaId } : { pessoaNome }) },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: FORMER,
+  });
+  const usual = unpunctuated(JSON.stringify([context.records(PersonSchema).find(pessoaId), former.map(textsOf)]));
+  const names = texts
+    .filter((text) => !contactsIn(text).keys.every((key) => usual.includes(key)))
+    .map((text) => `${pessoaNome || `conta nº ${bill.numero}`}: "${text.slice(0, 200)}"`);
+  if (names.length)
+    tellPayers(context, {
+      about: "contas",
+      names,
+      titleOf: (count) => `${user.name} escreveu em ${countText(count, "conta", "contas")} a pagar onde pagar`,
+      callsFrom: Infinity,
+    });
 });
