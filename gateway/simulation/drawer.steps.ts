@@ -172,6 +172,28 @@ export const openTill = step<{ by: Colleague; change: number }>({
   },
 });
 
+/** The next shift works with the drawer of the one before: she says what lies there, as it was just counted. */
+export const handOver = step<{ from: Colleague; by: Colleague }>({
+  hasHappened: true,
+  weight: 3,
+  draw: (choice, town) => {
+    const isCounted = (name: Colleague) =>
+      isUntouched(town, name) && drawer(town, name) > 0 && town.waitingClosing(name)?.counted === drawer(town, name);
+    const from = choice.one(tills.filter((name) => !town.openTills.has(name) && isCounted(name)));
+    const isFree = (name: Colleague) => name !== from && !town.openTills.has(name) && !drawer(town, name);
+    return { from, by: choice.one(tills.filter(isFree)) };
+  },
+  says: ({ from, by }, town) =>
+    `${by} takes over the drawer of ${from}, and opens her till with the ${reais(drawer(town, from))} in it.`,
+  take: async ({ from, by }, town) => {
+    const there = drawer(town, from);
+    await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: there / 100 });
+    town.openTills.add(by);
+    town.waitingClosing(from)!.counted = 0;
+    town.paper.pay(`drawer ${from}`, `drawer ${by}`, there, by);
+  },
+});
+
 export const takeOut = step<{ by: Colleague; to: "safe" | "bank"; amount: number }>({
   weight: 3,
   draw: (choice, town) => {

@@ -26,10 +26,13 @@ import {
   carry,
   cashLine,
   closings,
+  countedBeside,
   inHand,
   lastCount,
+  liesIn,
   mustHold,
   standing,
+  takeOver,
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
@@ -93,9 +96,15 @@ function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | un
  * Whoever accepts a closing takes all its cash out of the drawer's books, though change stays there overnight. It comes back from
  * where it was booked to, unless the bank has it. If a part of the usual `change` was spent, it was filled up from there.
  */
-export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents, change: Cents = 0): Cents {
+export function bringBack(
+  context: Context,
+  turno: TurnoCaixaJson,
+  amount: Cents,
+  change: Cents = 0,
+  last = lastCount(context, drawerOf(turno)),
+): Cents {
   const gaveta = drawerOf(turno);
-  const { id, numero, sangria, caixaDestinoId, turnoId } = lastCount(context, gaveta) ?? {};
+  const { id, numero, sangria, caixaDestinoId, turnoId } = last ?? {};
   const from = findAccount(context, caixaDestinoId);
   if (!from) return 0;
   const movements = context.records(MovimentoCaixaSchema);
@@ -122,24 +131,34 @@ export function bringBack(context: Context, turno: TurnoCaixaJson, amount: Cents
 const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
 
 /**
- * Where nobody has opened the till, only the count tells that change had stayed there. It is as much as at the count before: anything else is rather
- * a sale that nobody has entered.
+ * Where nobody has opened the till, only the count tells that change had stayed there, in this drawer or in that of the shift before. It is as
+ * much as at the count before: anything else is rather a sale that nobody has entered.
  */
 function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): void {
   const [gaveta, tipoPagamento] = [drawerOf(turn), "DINHEIRO"];
   const movements = context.records(MovimentoCaixaSchema);
-  const changeIn = (turnoId = "") => movements.list({ match: { turnoId, source: "ABERTURA", tipoPagamento } });
+  const changeIn = (turnoId = "") =>
+    movements.list({ match: { turnoId, source: "ABERTURA", tipoPagamento } }).map(({ valor }) => toCents(valor));
   // A count that was rejected may have found it already.
-  const last = turn.comAbertura || changeIn(turn.id).length ? undefined : lastCount(context, gaveta);
-  if (!last) return;
+  if (turn.comAbertura || changeIn(turn.id).length) return;
   const more = counted - cashIn(context, turn);
-  const change = [...changeIn(last.turnoId).map(({ valor }) => toCents(valor)), cashFound(last)].find(
-    (known) => known >= LEAST_CHANGE && known <= toCents(last.sangria) && Math.abs(more - known) <= MISCOUNTED,
-  );
+  const isFound = (known: Cents) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED;
   // Just as much was typed as paid from there: that was hardly paid.
-  if (!change || movements.exists({ match: { turnoId: turn.id!, tipoPagamento, valor: fromCents(-more) } })) return;
+  if (movements.exists({ match: { turnoId: turn.id!, tipoPagamento, valor: fromCents(-more) } })) return;
+  const last = lastCount(context, gaveta);
+  const change =
+    last &&
+    [...changeIn(last.turnoId), cashFound(last)].find((known) => known <= toCents(last.sangria) && isFound(known));
+  const handed = countedBeside(context, turn)
+    .filter(({ dataHoraFinal = "" }) => dataHoraFinal <= turn.inicio!)
+    .flatMap((other) => {
+      const there = liesIn(context, drawerOf(turns(context).get(other.turnoId!)));
+      return [there, ...changeIn(other.turnoId).filter((known) => known <= there)];
+    })
+    .find(isFound);
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
-  carry(context, bringBack(context, turn, change), { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  const stayed = change ? bringBack(context, turn, change) : takeOver(context, turn, handed ?? 0);
+  carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
 }
 
 /**

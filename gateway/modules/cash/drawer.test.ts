@@ -281,6 +281,43 @@ const own: Example[] = [
     },
     stands: [70, 0, 0, [-60]],
   },
+  ...(
+    [
+      ["waits", undefined, 137, [0, 0, 172]],
+      ["waits, and a part of it is change", undefined, 100, [0, 37, 172]],
+      ["was accepted and stayed", "stays", 137, [0, 0, 172]],
+      ["was accepted and booked into the safe", "safe", 137, [0, 0, 172]],
+      ["waits, and nobody opens the till", undefined, 137, [0, 0, 172], true],
+    ] as const
+  ).map(([state, to, change, stands, isUnopened]): Example => ({
+    name: `counts cash once where the next shift takes over the drawer: its closing ${state}`,
+    steps: async ({ sell, open, count, accept, inSafe, inSales }) => {
+      sell("lia", 137);
+      const morning = await count("lia", 137);
+      if (to) await accept(morning, to);
+      if (!isUnopened) await open("rui", change);
+      sell("rui", 35);
+      const evening = await count("rui", change + 35);
+      if (!to) await accept(morning, "safe");
+      const kept = to ? 0 : inSafe();
+      await accept(evening, "safe");
+      return [evening.diferenca, kept, inSafe() + inSales()];
+    },
+    stands,
+  })),
+  {
+    name: "counts cash once where two shifts hand the drawer to each other, day after day",
+    steps: async ({ sell, open, count, accept, inSafe, inSales, found }) => {
+      sell("lia", 100);
+      for (const who of ["lia", "rui", "lia", "rui"] as const) {
+        if (who !== "lia" || inSafe()) await open(who, 100);
+        sell(who, 30);
+        await accept(await count(who, 130), "safe");
+      }
+      return [inSafe() + inSales(), found()];
+    },
+    stands: [220, 0],
+  },
   {
     name: "misses the money of a count again, and in no other drawer, when the late expense is deleted",
     steps: async ({ people, sell, pay, count, accept, found, mustHold }) => {

@@ -18,7 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { bringBack, closeTurn, openQuestion, setApart } from "./closings.ts";
 import { accountOf, demandActive } from "./shared/accounts.ts";
-import { carry, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
+import { carry, countedBeside, looseCash, mustHold, takeOver, useCounted } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
 
@@ -93,7 +93,7 @@ const beside = (context: Context, turno?: TurnoCaixaJson): Cents =>
 
 /**
  * The typed change is what lies in the drawer. What is missing there lies in none from now on; what is more comes from closings
- * that wait, and then from cash in no drawer. Answers how much of it is not new.
+ * that wait, from cash in no drawer, and from drawers of colleagues who have closed them. Answers how much of it is not new.
  */
 function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
   const [gaveta, left] = [drawerOf(turno), Math.max(0, beside(context, turno))];
@@ -104,11 +104,16 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cen
     turns(context).update(turno.id!, { ...turno, faltouNaAbertura: fromCents(left - amount) });
     return amount;
   }
-  const counted = useAsChange(context, turno, amount - left);
-  const loose = Math.min(amount - left - counted, looseCash(context));
+  let missing = amount - left;
+  missing -= useCounted(context, gaveta, missing);
+  missing -= takeOver(context, turno, missing, true);
+  const loose = Math.min(missing, looseCash(context));
   carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
-  const known = left + counted + loose;
-  return known + bringBack(context, turno, amount - known, amount);
+  missing -= loose;
+  missing -= bringBack(context, turno, missing, amount);
+  missing -= takeOver(context, turno, missing);
+  const other = countedBeside(context, turno).find(({ sangria }) => sangria);
+  return amount - missing + (other ? bringBack(context, turno, missing, amount, other) : 0);
 }
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {

@@ -184,23 +184,57 @@ export function useCounted(context: Context, drawer: string, amount: Cents, reas
   return Math.max(0, amount) - missing;
 }
 
-/** As `useCounted`, for change: also money of drawers that nobody can open any more. */
-export function useAsChange(context: Context, { id = "", ...turn }: TurnoCaixaJson, amount: Cents): Cents {
-  const drawer = drawerOf(turn);
-  const usable = usableDrawers(context);
-  let used = useCounted(context, drawer, amount);
-  for (const other of [...allWaiting(context).keys()].filter((one) => !usable.includes(one))) {
-    const part = useCounted(context, other, amount - used);
+/** The last closings of the drawers with which nobody works, beside a turn's own: the newest first. */
+export function countedBeside(context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson[] {
+  const open = turns(context).list({ match: { aberto: true } });
+  // What she has done since may have begun a turn without any cash.
+  const isUsed = (one: TurnoCaixaJson) => one.comAbertura || cashIn(context, one) !== 0;
+  const taken = new Set([turn, ...open.filter(isUsed)].map(drawerOf));
+  return [...firstCounts(context), ...[...allWaiting(context).values()].map(([last]) => last)]
+    .filter((closing) => !taken.has(drawerOfClosing(context, closing)))
+    .toSorted((a, b) => b.dataHoraFinal!.localeCompare(a.dataHoraFinal!));
+}
+
+/** Who has begun with the change of a drawer since it was counted: there the same drawer goes on. */
+function heirOf(context: Context, drawer: string): string | undefined {
+  const last = lastCount(context, drawer);
+  if (!last) return undefined;
+  const left = context.records(MovimentoCaixaSchema).first({
+    match: { gaveta: drawer, source: "ABERTURA", turnoId: "" },
+    conditions: bounded("createdAt", ["GTE", last.dataHoraFinal!]),
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+  });
+  const heir = drawerOf(turns(context).find(left?.sourceId ?? "") ?? { operadorId: drawer });
+  return heir === drawer ? undefined : heir;
+}
+
+/**
+ * Where a till is handed to the next shift, its change lies in the drawer of whoever has closed it, counted or accepted. Answers how much of an
+ * amount was taken over. `isSure`: only from a drawer that holds just so much, or that goes on from the own one.
+ */
+export function takeOver(context: Context, turn: TurnoCaixaJson, amount: Cents, isSure = false): Cents {
+  const gaveta = drawerOf(turn);
+  let missing = Math.max(0, amount);
+  if (!missing) return 0;
+  const heir = heirOf(context, gaveta);
+  const others = [...new Set(countedBeside(context, turn).map((closing) => drawerOfClosing(context, closing)))]
+    .map((other) => ({ other, there: liesIn(context, other) }))
+    .map((one) => ({ ...one, fit: Number(one.there === amount) || Number(one.other === heir) / 2 }))
+    .filter(({ fit }) => fit || !isSure)
+    .toSorted((a, b) => b.fit - a.fit);
+  for (const { other, there } of others) {
+    const part = Math.min(missing, there);
+    useCounted(context, other, part - Math.max(0, mustHold(context, other)), `troco para ${turn.operadorNome}`);
     carry(
       context,
       part,
       { gaveta: other, turnoId: "" },
-      { gaveta: drawer, turnoId: "" },
-      { sourceId: id, descricao: "Dinheiro de outra gaveta, para a abertura" },
+      { gaveta, turnoId: "" },
+      { sourceId: turn.id!, descricao: "Dinheiro de outra gaveta, para a abertura" },
     );
-    used += part;
+    missing -= part;
   }
-  return used;
+  return amount - missing;
 }
 
 /** A drawer, with its turn if that is open. */
