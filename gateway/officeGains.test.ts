@@ -18,6 +18,8 @@ const rights = [
     actions.map((action) => `financeiro.${area}.${action}`),
   ),
   ...actions.map((action) => `cadastros.pessoa.${action}`),
+  // Many an office draws up the income statement.
+  "financeiro.dre.consulta",
 ];
 
 let shop: TestCompanies;
@@ -78,6 +80,14 @@ it("a customer's debt that somebody lowers before it is paid, whichever way", as
   await change(discounted, { descontoDiaValor: 120 });
   await post("/contas/mescla", { ids: [merged], parcelas: 1, vencimento: new Date().toISOString(), valor: 370 });
   expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s460,00$/m);
+  // Nobody would ask for these any more.
+  await change(await titleOf(200), { pessoaNome: "Zé Ninguém" });
+  await change(await titleOf(300), { vencimento: "2040-01-10T03:00:00Z" });
+  await change(await titleOf(400), { baixaAutomatica: true });
+  await change(await titleOf(800), { vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() });
+  const vencimento = "2040-01-10T03:00:00Z";
+  await post("/contas/mescla", { ids: [await titleOf(500)], parcelas: 1, vencimento });
+  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s1\.400,00$/m);
 });
 
 it("money that leaves without a supplier's paper, with what it is said to be for, and a bill that is paid twice", async () => {

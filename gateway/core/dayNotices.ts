@@ -147,7 +147,7 @@ export function tellOfDay(
   }: DayEntry,
 ): void {
   const definition = events.get(event)!;
-  if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
+  if (!user || amount <= 0 || mayHear(context, definition.trusted ?? definition.permission, user)) return;
   const entry = (known: JsonObject, usual: () => Cents): DayNotice => {
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
@@ -179,7 +179,7 @@ export function tellOfDay(
     };
   };
   for (const { id = "" } of audienceOf(context, definition))
-    tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
+    if (id !== user.id) tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
 }
 
 /**

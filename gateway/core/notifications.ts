@@ -29,6 +29,8 @@ interface EventDefinition {
   group: NoticeCategoryKey;
   /** The permission to read what the notice tells: users without it are not notified. Of several, any will do. */
   permission?: Permission | readonly Permission[];
+  /** Of whose own work nobody is told by `tellOfDay`, if not of all who may hear of others'. */
+  trusted?: Permission;
   /** Whether the company chooses the user groups that are told. Otherwise `notify` always names the recipients. */
   hasGroups?: boolean;
 }

@@ -17,6 +17,8 @@ import { purchaseOrders } from "../purchasing/shared/orders.ts";
 import { isSameName } from "./shared/spelling.ts";
 
 const [ENTERS, KNOWS] = ["financeiro.contas_pagar.cria", "financeiro.dre.consulta"] as const;
+/** Who looks after the company's users. */
+const TRUSTED = "sistema.usuario.altera";
 const event = defineEvent({
   key: "financeiro.fornecedor.pagamento",
   name: "Fornecedores cujo cadastro mudou",
@@ -29,10 +31,14 @@ const event = defineEvent({
 function tellPayers(context: Context, news: Omit<DayCount, "leastOfWeek">): void {
   const { user } = context;
   const entersBills = mayHear(context, ENTERS, user);
-  const permission = entersBills ? KNOWS : ENTERS;
-  if (mayHear(context, permission, user)) return;
-  const readers = audienceOf(context, events.get(event)!, permission).map(({ id }) => id!);
-  countOfDay(context, event, { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 }, readers);
+  if (entersBills && mayHear(context, TRUSTED, user)) return;
+  const readers = audienceOf(context, events.get(event)!, entersBills ? KNOWS : ENTERS).map(({ id }) => id!);
+  countOfDay(
+    context,
+    event,
+    { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 },
+    readers.filter((id) => id !== user.id),
+  );
 }
 
 /** "Bom Jardim Doces" is still Bom Jardim. */

@@ -15,6 +15,7 @@ const event = defineEvent({
   description: "Quanto cada colega pagou ou lançou como despesa sem uma nota, e para quê: só no resumo da semana",
   group: "financeiro",
   permission: "financeiro.dre.consulta",
+  trusted: "sistema.usuario.altera",
 });
 
 /** Next month's "Aluguel 04/2027" is no news. */
