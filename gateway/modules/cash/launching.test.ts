@@ -6,6 +6,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
@@ -604,6 +605,26 @@ it("credit for returned goods that a customer gets in money is worth nothing mor
   expect([letter(), rest?.divida, bank.balance()]).toEqual([0, 218.3, 0]);
   await shop.call(ana, "POST", "/contas/cancelar", { id: rest!.id, motivo: "Fica com o crédito" });
   expect(letter()).toBe(218.3);
+});
+
+it("what is sent for returned goods belongs to their return, which pays nothing a second time", async () => {
+  const bank = makeBank();
+  const returns = ana.records(DevolucaoSchema);
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Marta Quaresma" }).id, nome: "Marta Quaresma" };
+  const finished = { situacao: "FINALIZADA", dataHoraFinalizacao: startOf(ago(1)) };
+  const { id = "" } = returns.create({ ...finished, numero: 71, total: 36.9, pessoa });
+  returns.create({ ...finished, numero: 72, total: 36.9 });
+  await bank.says([0, -36.9, "PIX ENVIADO - MARTA QUARESMA"]);
+  expect(await launched(bank, -36.9)).toMatch(/36,90 são da devolução nº 71, de Marta Quaresma/);
+  expect([await launched(bank, -36.9, "SIM"), bank.balance()]).toEqual(["done", -36_90]);
+  const [line] = await bank.lines("CONCILIADO");
+  const { valorDinheiro, movimentoCaixaId } = returns.get(id);
+  expect([valorDinheiro, movimentoCaixaId]).toEqual([36.9, ...movementsOfLine(line!)]);
+  // It was somebody else's, and hers is sent later.
+  await bank.drops(line!);
+  expect(bank.balance()).toBe(0);
+  await bank.says([0, -36.9, "PIX MARTA QUARESMA"]);
+  expect(await launched(bank, -36.9)).toMatch(/36,90 são da devolução nº 71/);
 });
 
 it("a likely possibility hides no other one: an unnamed sale, or the bill that was paid with the least interest", async () => {

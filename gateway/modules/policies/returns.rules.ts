@@ -31,8 +31,7 @@ import { rule } from "../../core/rules.ts";
 import { agreedOf, defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { closingOf } from "../cash/shared/counted.ts";
 import { unexplained } from "../cash/shared/fit.ts";
-import { isStanding, postMovement, reverseMovement } from "../cash/shared/movements.ts";
-import { usualPlaces } from "../cash/shared/usualPlaces.ts";
+import { isStanding, reverseMovement } from "../cash/shared/movements.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
@@ -75,6 +74,7 @@ import { isExchanged } from "./exchange.ts";
 import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText, type Way } from "./paidBack.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import { settleReturnDebts } from "./returnDebts.ts";
+import { payBack } from "./shared/moneyBack.ts";
 import {
   completed,
   customerOf,
@@ -448,7 +448,6 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (toCents(record.valorDinheiro)) return record;
   if (record.cartaCreditoId)
     throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
-  const { id = "", numero, vendaNumero, pessoa = {} } = record;
   const refund = refundFor(context, record);
   demandRefund(record, refund);
   if (!refund.whole) return record;
@@ -457,21 +456,8 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
       "O cliente pagou esta venda com carta de crédito ou cashback. Devolva o valor em carta de crédito.",
       "devolverDinheiro",
     );
-  const valorDinheiro = fromCents(refund.cash);
   demandRelease(context, record, refund.cash, (amount) => `Devolver ${amount} em dinheiro precisa de liberação.`);
-  const movement = postMovement(context, {
-    ...usualPlaces(context, true),
-    amount: -refund.cash,
-    source: ORIGIN,
-    sourceId: id,
-    key: id,
-    tipoPagamento: "DINHEIRO",
-    descricao: `Devolução nº ${numero}${vendaNumero ? ` do pedido nº ${vendaNumero}` : ""}`,
-    pessoaId: pessoa.id,
-    pessoaNome: pessoa.nome,
-    docNumber: String(numero),
-  });
-  const paid = { ...record, valorDinheiro, movimentoCaixaId: movement.id };
+  const paid = { ...record, ...payBack(context, record, refund.cash) };
   return refund.whole > refund.cash ? withLetterOf(context, paid, refund.whole - refund.cash) : paid;
 }
 

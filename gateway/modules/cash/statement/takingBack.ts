@@ -6,6 +6,7 @@ import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { changeOrder } from "../../orders/shared/orders.ts";
 import { giveBackPayment } from "../../orders/shared/receiving.ts";
+import { oweAgain } from "../../policies/shared/moneyBack.ts";
 import { takeBackFound } from "../../titles/shared/soldLetters.ts";
 import { cancelPayment, raisePayable, titles } from "../../titles/shared/titles.ts";
 import { isStanding, reverseMovement } from "../shared/movements.ts";
@@ -29,7 +30,10 @@ export function takeBack(context: Context, movement: MovimentoCaixaJson, reason:
       const payment = order.pagamentos?.find((one) => one.id === key);
       return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
     });
-  else reverseMovement(context, id, reason, { competence, ...(never && { createdAt }) });
+  else {
+    reverseMovement(context, id, reason, { competence, ...(never && { createdAt }) });
+    if (source === "DEVOLUCAO") oweAgain(context, movement);
+  }
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
@@ -49,7 +53,7 @@ export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, it
       for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
         if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason, true);
     }
-    if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason, true);
+    if (["PEDIDO", "DEVOLUCAO"].includes(source) && isOwn) takeBack(context, movement, reason, true);
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
   }
 }

@@ -12,6 +12,8 @@ import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { isLatest } from "../../contracts/shared/cycles.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
+import { returns } from "../../policies/shared/returns.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
@@ -133,6 +135,27 @@ export const ofLetter: Recogniser = (asked) => {
     about: [letter.id],
     agree: () => asked.match({ contaId: payRestBack(context, letter, price).id }),
   };
+};
+
+/** What is sent to a customer for returned goods, if nothing was given for them yet. */
+export const ofReturn: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  const { id: lancamentoId, data = "", caixaId: account } = line;
+  const open = unpaidReturns(context, paid, around([data], WIDE.movement, TWIN_DAYS, "dataHoraFinalizacao"));
+  const named = ofSender(context, line, open, ({ pessoa }) => pessoa?.nome);
+  // Most sales of a shop have no name.
+  return (named.length ? named : open.filter(({ pessoa }) => !pessoa?.nome)).map((record) => ({
+    question:
+      `${asked.money()} são da devolução nº ${record.numero}${record.pessoa?.nome ? `, de ${record.pessoa.nome}` : ""}` +
+      ` (${onDay(record.dataHoraFinalizacao)}), pela qual o cliente ainda não tinha recebido nada.`,
+    about: [record.id],
+    agree() {
+      const how = { account, createdAt: data, competence: data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" };
+      const paidBack = payBack(context, record, paid, { ...how, key: `extrato-${lancamentoId}-${newId()}` });
+      returns(context).update(record.id!, { ...record, ...paidBack });
+      asked.match({ movimentoCaixaIds: [paidBack.movimentoCaixaId!] });
+    },
+  }));
 };
 
 /** Whether two lines tell of money that went and came back: they name the same person, or no two, and the bank says so. */
