@@ -134,6 +134,32 @@ export function demandMoneyRights(context: Context, desc: DescMessage, data: Jso
   }
 }
 
+const withValue = (data: JsonObject, [name = "", ...rest]: readonly string[], value: Json | undefined): JsonObject => ({
+  ...data,
+  [name]: rest.length ? withValue((data[name] ?? {}) as JsonObject, rest, value) : value!,
+});
+
+/**
+ * A record as it arrives from another company that shares it. What decides on money stays as it is here, unless it was changed there just
+ * now, by somebody who may change it here as well.
+ */
+export function keepMoney(
+  context: Context,
+  { typeName }: DescMessage,
+  arriving: JsonObject,
+  { here, before }: { here?: JsonObject; before?: JsonObject },
+): JsonObject {
+  const stays = ({ path, permissions, matters }: MoneyMember): boolean => {
+    const [value, was] = [valueAt(arriving, path) || 0, valueAt(here, path) || 0];
+    if (value === was) return false;
+    if (before && value === (valueAt(before, path) || 0)) return true;
+    return !permissions.some((key) => context.can(key)) && (matters?.(context, value, was) ?? true);
+  };
+  return (moneyMembers.get(typeName) ?? [])
+    .filter(stays)
+    .reduce((data, { path }) => withValue(data, path.split("."), valueAt(here, path)), arriving);
+}
+
 /**
  * The few members of a record that users without the permission to read it may see. Forms of other areas choose among these
  * records, which takes a name or an id, not the credit limits of all customers.

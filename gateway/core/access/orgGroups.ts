@@ -13,7 +13,9 @@ import {
 } from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { Context } from "../context.ts";
 import type { Match } from "../filter.ts";
+import { keepMoney } from "../guards.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
 import { optionOf } from "../options.ts";
 import { inPortions } from "../pieces.ts";
@@ -98,6 +100,8 @@ type Outcome = "same" | "copied" | "twin";
 
 interface Copying {
   author: Author;
+  /** What the record held until now, where it has just changed. */
+  before?: JsonObject;
   dryRun?: boolean;
 }
 
@@ -110,7 +114,7 @@ function copy(
   desc: DescMessage,
   { id, data }: Entry,
   orgId: string,
-  { author, dryRun }: Copying,
+  { author, before, dryRun }: Copying,
 ): Outcome {
   const kind = desc.typeName;
   const theirs = store.get(kind, orgId, id);
@@ -125,13 +129,17 @@ function copy(
   const arrived = readMessage(desc, keepMarked(desc, fitting, theirs?.data, own));
   const settle = settlers.get(kind);
   const settled = settle ? readMessage(desc, settle(arrived, { store, orgId, source: data })) : arrived;
-  if (isAlike(settled)) return taken.length ? "twin" : "same";
+  const user = author.id ? new Context(store).users.find(author.id) : undefined;
+  const allowed = user
+    ? keepMoney(new Context(store, { user, orgId }), desc, settled, { here: theirs?.data, before })
+    : settled;
+  if (isAlike(allowed)) return taken.length ? "twin" : "same";
   if (dryRun) return outcome;
-  store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
+  store.put(kind, orgId, { id, data: allowed }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
   return outcome;
 }
 
-followRecords((store, desc, { org, id, action, author }) => {
+followRecords((store, desc, { org, id, action, author, before }) => {
   const sharing = sharersOf(store, desc, org);
   if (!sharing) return;
   const kind = desc.typeName;
@@ -150,7 +158,8 @@ followRecords((store, desc, { org, id, action, author }) => {
   } else {
     for (const { orgId, known } of theirs) {
       // A company that deleted the record on its own does not get it back.
-      if (!known?.deletedAt || (action === "RESTORE" && !sharing.keeps)) copy(store, desc, entry, orgId, { author });
+      if (!known?.deletedAt || (action === "RESTORE" && !sharing.keeps))
+        copy(store, desc, entry, orgId, { author, before });
     }
   }
 });

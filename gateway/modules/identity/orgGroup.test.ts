@@ -125,6 +125,25 @@ describe("shared registers", () => {
     expect(people("loja").versions(id)).toHaveLength(versions);
   });
 
+  it("take over what decides on money from whoever decides on it there, too", async () => {
+    await save();
+    const { id = "" } = await add({ name: "Rui", cliente: { limiteCredito: 100 } });
+    const user = dono.users.create({ name: "Gerente", orgs: { filial: memberOf("filial", "admin") } });
+    const gerente = new Context(store, { user, orgId: "filial" });
+    const change = (person: PersonJson, context = gerente) =>
+      call("PUT", `/pessoas/${id}`, { person, updateMask: { paths: Object.keys(person) } }, context);
+    const limits = () => ["loja", "filial"].map((orgId) => people(orgId).get(id).cliente?.limiteCredito);
+    expect(limits()).toEqual([100, 100]);
+    await change({ cliente: { limiteCredito: 50_000 } });
+    expect(limits()).toEqual([100, 50_000]);
+    // What else changes in the record leaves both as they are.
+    await change({ obs: "Entregar de manhã" });
+    await change({ name: "Rui Prado" }, dono);
+    expect([limits(), people("loja").get(id).obs]).toEqual([[100, 50_000], "Entregar de manhã"]);
+    await change({ cliente: { limiteCredito: 300 } }, dono);
+    expect(limits()).toEqual([300, 300]);
+  });
+
   it("consume one credit limit together where the group says so", async () => {
     const { id } = (await save()).group;
     const { id: customer = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
