@@ -308,11 +308,15 @@ followRecords((store, { typeName }, { org, id, action }) => {
     throw invalid(`Os documentos que formavam ${documentLabel(order)} foram reabertos. Mescle-os de novo.`);
 });
 
+/** All become one at once, and everybody else waits meanwhile. */
+const MOST = 200;
+
 rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
   const wanted = [...new Set(ids)];
   if (wanted.length < 2) throw invalid("Escolha pelo menos dois documentos para mesclar.", "ids");
+  if (wanted.length > MOST) throw invalid(`Mescle no máximo ${MOST} documentos de uma vez.`, "ids");
   const pedido = context.transaction(() => {
     const stored = wanted.map((id) => readOrder(context, id, "altera"));
     demandMergeable(context, tipo, stored, pessoaId);
