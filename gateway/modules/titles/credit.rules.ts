@@ -35,6 +35,7 @@ import {
 } from "./shared/creditLetters.ts";
 import { payRestBack, sellLetter, SOLD } from "./shared/soldLetters.ts";
 import { cancelPayment, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
+import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Credit letters
 
@@ -67,7 +68,13 @@ function sold(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJso
       "cartaCredito.formaPagamentoId",
     );
   }
-  return sellLetter(context, { ...letter, formaPagamentoId, formaPagamentoNome: method.nome }, { formaPagamentoId });
+  return context.transaction(() => {
+    const paid = { ...letter, formaPagamentoId, formaPagamentoNome: method.nome };
+    const issued = sellLetter(context, paid, { formaPagamentoId });
+    for (const title of titlesOf(context, SOLD, issued.id!))
+      for (const payment of title.pagamentos ?? []) tellWithoutMoney(context, title, payment);
+    return issued;
+  });
 }
 
 rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({
