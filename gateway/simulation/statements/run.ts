@@ -1,0 +1,135 @@
+/**
+ * Lets drawn companies read their bank's files, and counts what becomes of each line: `npm run statements`.
+ *
+ *   --companies 20  how many; without it 40
+ *   --first 5000    the number of the first one
+ *   --cores 2       how many processes
+ *   --kinds         which kinds of lines fail most
+ *   --kind boleto   tells the lines of such kinds that went wrong, each with its story
+ *   --seed 17       tells those of this company; with `--line 12` only this one
+ */
+import { fork } from "node:child_process";
+import { availableParallelism } from "node:os";
+import { parseArgs } from "node:util";
+import { dayText } from "../../../src/core/money/days.ts";
+import { reais } from "../paper.ts";
+import type { Choice } from "../story.ts";
+import { openTown } from "../town.ts";
+import { Company } from "./company.ts";
+import { outcomes, readLines, type Read } from "./reading.ts";
+
+const [text, flag] = [{ type: "string" }, { type: "boolean" }] as const;
+const { values } = parseArgs({
+  options: { companies: text, first: text, cores: text, kinds: flag, seed: text, line: text, kind: text, worker: flag },
+});
+
+const DAYS = 70;
+const fine: readonly string[] = [outcomes[0], outcomes[2], outcomes[4]];
+
+/** The same company for the same number. */
+function choiceOf(seed: number): Choice {
+  let state = seed * 2_654_435_761;
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const number = (least: number, most: number) => least + Math.floor(next() * (most - least + 1));
+  return { number, one: (list) => list[number(0, list.length - 1)]! };
+}
+
+/** A line of the company with this number; `place`: the how many-th that was read. */
+interface Played extends Read {
+  seed: number;
+  place: number;
+}
+
+async function play(seed: number): Promise<Played[]> {
+  const town = await openTown();
+  try {
+    const choice = choiceOf(seed);
+    const company = new Company(town, choice);
+    const every = choice.one([7, 14, 30]);
+    const read: Read[] = [];
+    let told = 0;
+    let days = 0;
+    await company.live(DAYS, async () => {
+      if (++days % every) return;
+      read.push(...(await readLines(company, company.lines.slice(told))));
+      told = company.lines.length;
+    });
+    return read.map((one, place) => ({ ...one, seed, place }));
+  } finally {
+    town.close();
+  }
+}
+
+const sum = (all: readonly Read[]) => all.reduce((total, { line }) => total + Math.abs(line.cents), 0);
+const table = (all: readonly Read[]) =>
+  outcomes
+    .map((outcome) => [outcome, all.filter((one) => one.outcome === outcome)] as const)
+    .map(
+      ([outcome, own]) =>
+        `${((100 * sum(own)) / sum(all)).toFixed(2).padStart(6)} %  ${reais(sum(own)).padStart(16)}  ${String(own.length).padStart(6)}  ${outcome}`,
+    )
+    .join("\n");
+
+function tellLines(all: readonly Played[]): void {
+  for (const { seed, place, line, outcome, talk } of all) {
+    const isWanted = values.line ? place === Number(values.line) : !fine.includes(outcome);
+    if (!isWanted || !line.kind.includes(values.kind ?? "")) continue;
+    const told = [`${line.story} [${line.kind}]`, ...talk.filter(Boolean), `→ ${outcome}`].join("\n   ");
+    console.log(
+      `--seed ${seed} --line ${place}: ${dayText(line.day)} ${line.text}  ${reais(line.cents)}\n   ${told}\n`,
+    );
+  }
+}
+
+function tellKinds(all: readonly Played[]): void {
+  const kinds = [...Map.groupBy(all, ({ line }) => line.kind)].map(([kind, own]) => {
+    const failed = own.filter(({ outcome }) => !fine.includes(outcome));
+    return { kind, own, failed };
+  });
+  console.log("\nNot right at first, by kind of line:");
+  for (const { kind, own, failed } of kinds.toSorted((one, other) => sum(other.failed) - sum(one.failed))) {
+    console.log(
+      `${reais(sum(failed)).padStart(16)}  ${String(failed.length).padStart(5)} of ${String(own.length).padEnd(5)} ${kind}`,
+    );
+    for (const [outcome, some] of Map.groupBy(failed, (one) => one.outcome))
+      console.log(
+        `${" ".repeat(26)}${some.length} ${outcome}, such as --seed ${[...new Set(some.map(({ seed }) => seed))].slice(0, 4).join(", ")}`,
+      );
+  }
+}
+
+async function lead(): Promise<void> {
+  const count = values.seed ? 1 : Number(values.companies ?? 40);
+  const cores = Math.min(count, Number(values.cores ?? availableParallelism()));
+  let next = Number(values.seed ?? values.first ?? 1);
+  const end = next + count;
+  const all: Played[] = [];
+  const work = () =>
+    new Promise<void>((resolve) => {
+      const worker = fork(import.meta.filename, ["--worker"]);
+      worker.on("message", (answer: Played[] | "ready") => {
+        if (answer !== "ready") all.push(...answer);
+        if (next >= end) worker.kill();
+        else worker.send(next++);
+      });
+      worker.on("exit", (code) => {
+        if (code) process.exitCode = code;
+        resolve();
+      });
+    });
+  await Promise.all(Array.from({ length: cores }, work));
+  all.sort((one, other) => one.seed - other.seed || one.place - other.place);
+  if (values.seed ?? values.kind !== undefined) tellLines(all);
+  console.log(table(all));
+  if (values.kinds) tellKinds(all);
+}
+
+if (values.worker) {
+  process.on("message", (seed: number) => void play(seed).then((read) => process.send!(read)));
+  process.send!("ready");
+} else await lead();
