@@ -8,11 +8,13 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { daySpan } from "../../core/zone.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
-import { SHARED_DRAWER } from "./shared/turns.ts";
+import { SHARED_DRAWER, turns } from "./shared/turns.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
   ...account,
@@ -29,6 +31,33 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
   const account = id === SALES_ACCOUNT ? accountOf(context) : context.records(CaixaSchema).get(id);
   return { caixa: withBalance(context, account) };
 });
+
+/** Who opened the first tills since that day with change from nowhere had this very money in hand. */
+function takeAsChange(context: Context, since: Day, opening: Cents): void {
+  const from = (operator: "GTE" | "LTE", value?: string) => ({ fieldName: "inicio", operator, value });
+  const orderBy = [{ fieldName: "inicio", direction: "ASC" as const }];
+  const first = turns(context).first({ conditions: [from("GTE", startOf(since))], orderBy });
+  if (!first) return;
+  const { start, end } = daySpan(dayOf(first.inicio!))!;
+  const conditions = [from("GTE", new Date(start).toISOString()), from("LTE", new Date(end).toISOString())];
+  let left = opening;
+  for (const turn of turns(context).list({ conditions, orderBy })) {
+    const part = Math.min(left, toCents(turn.trocoNovo));
+    if (part <= 0) continue;
+    left -= part;
+    turns(context).update(turn.id!, { ...turn, trocoNovo: fromCents(toCents(turn.trocoNovo) - part) });
+    postMovement(context, {
+      amount: -part,
+      source: "ABERTURA",
+      sourceId: turn.id!,
+      key: newId(),
+      turnoId: "",
+      gaveta: SHARED_DRAWER,
+      tipoPagamento: "DINHEIRO",
+      descricao: "Saldo inicial, com que o caixa foi aberto",
+    });
+  }
+}
 
 /** Books the opening balance of an account, which is neither income nor expense. */
 function keepOpening(
@@ -55,13 +84,11 @@ function keepOpening(
       source: "ABERTURA",
       sourceId: id,
       key: `${id}:${count}`,
-      turnoId: "",
-      // The next count of the till finds it there.
-      gaveta: nome === SALES_ACCOUNT ? SHARED_DRAWER : "",
       // One minute before the day begins, so that all movements of the day come after it.
       createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
       descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
     });
+    if (nome === SALES_ACCOUNT) takeAsChange(context, start, change);
   }
 }
 

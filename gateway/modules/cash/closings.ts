@@ -50,7 +50,17 @@ import { pixShown, trustBank } from "./shared/shownByBank.ts";
 import { foundIn } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, totalsOf, turnIds, turns } from "./shared/turns.ts";
+import {
+  cashIn,
+  currentTurn,
+  drawerOf,
+  leftTurns,
+  resumeTurn,
+  SHARED_DRAWER,
+  totalsOf,
+  turnIds,
+  turns,
+} from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 /** A turn that was not closed by its operator; only users who may accept closings can count it. */
@@ -159,6 +169,11 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): voi
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
   const stayed = change ? bringBack(context, turn, change) : takeOver(context, turn, handed ?? 0);
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  if (last || stayed || gaveta === SHARED_DRAWER) return;
+  // Where everybody has a drawer of his own, the opening balance lies in none of them until somebody finds it.
+  const opening = Math.min(more, mustHold(context, SHARED_DRAWER));
+  if (opening > 0)
+    carry(context, opening, { gaveta: SHARED_DRAWER, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
 }
 
 /**

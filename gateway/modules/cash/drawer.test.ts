@@ -30,23 +30,6 @@ interface Example {
 
 const shared: Example[] = [
   {
-    name: "expects the opening balance of the till in the drawer, also if nobody opens it",
-    steps: async ({ people: { ana }, sell, pay, count, accept, inSales, found }) => {
-      const { id } = accountOf(ana);
-      await call(ana, "PUT", `/caixas/${id}`, {
-        id,
-        caixa: { saldoInicial: 300 },
-        updateMask: { paths: ["saldoInicial"] },
-      });
-      sell("ana", 200);
-      await pay("ana", 50);
-      const closing = await count("ana", 450);
-      await accept(closing, "stays");
-      return [closing.diferenca, inSales(), found()];
-    },
-    stands: [0, 450, 0],
-  },
-  {
     name: "expects of the next count what stayed in the drawer, and makes no income of it",
     steps: async ({ sell, count, accept, inSafe, inSales, found }) => {
       sell("ana", 45);
@@ -893,3 +876,51 @@ it.each(
 )("$name", async ({ steps, stands, ownTills, index }) => {
   expect(await steps(makeShop(`loja${index}`, ownTills))).toEqual(stands);
 });
+
+/** The owner types how much cash there was before the first sale; Ana has never counted more than what really lies there. */
+const whenTyped: Record<string, (shop: Shop, type: () => Promise<unknown>) => Promise<unknown>> = {
+  "before the first sale": async ({ sell, count, accept }, type) => {
+    await type();
+    sell("ana", 200);
+    await accept(await count("ana", 500), "stays");
+  },
+  "after the first sale": async ({ sell, count, accept }, type) => {
+    sell("ana", 200);
+    await type();
+    await accept(await count("ana", 500), "stays");
+  },
+  "while the first closing waits": async ({ sell, count, accept }, type) => {
+    sell("ana", 200);
+    const closing = await count("ana", 500);
+    await type();
+    await accept(closing, "stays");
+  },
+  "after the first closing was accepted": async ({ sell, count, accept }, type) => {
+    sell("ana", 200);
+    await accept(await count("ana", 500), "stays");
+    await type();
+  },
+  "after the till was opened with it": async ({ open, sell, count, accept }, type) => {
+    await open("ana", 300);
+    await type();
+    sell("ana", 200);
+    await accept(await count("ana", 500), "stays");
+  },
+};
+
+it.each(
+  Object.entries(whenTyped).flatMap(([when, steps]) => [false, true].map((ownTills) => ({ when, steps, ownTills }))),
+)(
+  "counts the opening balance of the till once, typed $when (own drawers: $ownTills)",
+  async ({ when, steps, ownTills }) => {
+    const shop = makeShop(`saldo ${when} ${ownTills}`, ownTills);
+    const { ana } = shop.people;
+    const { id } = accountOf(ana);
+    const caixa = { saldoInicial: 300 };
+    await steps(shop, () => call(ana, "PUT", `/caixas/${id}`, { id, caixa, updateMask: { paths: ["saldoInicial"] } }));
+    shop.sell("ana", 10);
+    const { diferenca } = await shop.count("ana", 510);
+    const income = ana.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: TILL_SURPLUS } });
+    expect([diferenca, shop.inSales(), income]).toEqual([0, 510, 0]);
+  },
+);

@@ -33,7 +33,7 @@ import {
   type Seen,
 } from "./seen.ts";
 import { lines, linesOf, movementsOfLine, reopenLines } from "./statementLines.ts";
-import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
+import { currentTurn, drawerOf, hasOwnTills, joinTurn, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
@@ -107,12 +107,17 @@ function takeLine(context: Context, closing: FechamentoCaixaJson, movement: Movi
   for (const side of moved) reverseMovement(context, side.id!, "O pagamento foi corrigido", { turnoId: "" });
 }
 
+/** What an account had before its first movement; the till's openings name their turn. */
+const isOpeningBalance = ({ source, sourceId, account }: Posting): boolean =>
+  source === "ABERTURA" && sourceId === account;
+
 function countedBefore(context: Context, posting: Posting): Seen | undefined {
   const { source } = posting;
   if (!context.caller.user) return undefined;
   const corrected = source === "PEDIDO" || source === "TITULO" ? seenAsCorrected(context, posting) : undefined;
   if (corrected) return corrected;
-  const closing = source === "MANUAL" || source === "TITULO" ? seenBefore(context, posting) : undefined;
+  const isTyped = source === "MANUAL" || source === "TITULO" || isOpeningBalance(posting);
+  const closing = isTyped ? seenBefore(context, posting) : undefined;
   return closing && { closing, earlier: [] };
 }
 
@@ -126,6 +131,9 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
     gaveta: isOfDrawer ? (gaveta ?? (id && drawerOf(turns(context).get(id)))) : "",
   });
   if (turnoId !== undefined) return inTurn(turnoId);
+  // An opening balance is there before any turn, and that of the till for its next count.
+  if (isOpeningBalance(posting))
+    return account.nome === SALES_ACCOUNT ? { turnoId: "", gaveta: SHARED_DRAWER } : nowhere;
   // Only reais are counted in the till.
   const isOfTill =
     !isForeign(account.tipoMoeda) &&
