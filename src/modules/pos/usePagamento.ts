@@ -15,6 +15,7 @@ import {
   countForms,
   emptyForm,
   inItsCurrency,
+  keepAmount,
   LARGEST_NOTE,
   type PaymentForm,
   placeRest,
@@ -147,6 +148,12 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     const placed = formasPagamentos.value.find(({ valorAutoPreenchido }) => valorAutoPreenchido !== null);
     if (placed && placed.valorCobrado === undefined)
       placeRest(formasPagamentos.value, placed, open.value, withDiscount.value);
+  }
+
+  /** What somebody types stays; an amount that was placed elsewhere is only what is left beside it. */
+  function typeAmount(form: PaymentForm) {
+    keepAmount(form);
+    placeAgain();
   }
 
   // A waiter may bring another round, and its service fee, while the guests are paying.
@@ -362,6 +369,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     takeAmounts,
     onFocusFormaPagamento,
     processaTecla,
+    typeAmount,
     finalizaPagamento,
     tefRealizaVenda,
     gravaOutrosPagamentos,

@@ -96,3 +96,39 @@ it("goes on asking after Enter has chosen the instalments", async () => {
   expect(inserePagamentosCallback.mock.calls[0]![0]).toMatchObject([{ quantidadeParcelas: 3 }]);
   wrapper.unmount();
 });
+
+it("an amount that was only proposed gives way to what is typed elsewhere", async () => {
+  setActivePinia(createPinia());
+  const paymentMethodList = ["DINHEIRO", "CARTAO CREDITO", "PIX"].map((tipoPagamento) => ({
+    ...{ id: tipoPagamento, nome: tipoPagamento, tipoPagamento, disponivelVenda: true },
+  }));
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { paymentMethodList }, headers: {} } as never);
+  const inserePagamentosCallback = vi.fn(async (_forms: object[]) => true);
+  const wrapper = mount(Pagamento, {
+    props: { modelValue: true, subtotal: 80, pedidoIds: ["sale"], inserePagamentosCallback },
+    attachTo: document.body,
+  });
+  const inputs = () => [...document.body.querySelectorAll<HTMLInputElement>(".payment__amount input")];
+  await vi.waitFor(() => expect(inputs()).toHaveLength(3));
+  const type = async (place: number, text: string) => {
+    const input = inputs()[place]!;
+    input.focus();
+    await flushPromises();
+    input.value = text;
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+    await flushPromises();
+  };
+  await type(0, "30");
+  await type(2, "50");
+  // The cash was less, and the cursor passes by the card on its way to the Pix.
+  await type(0, "20");
+  inputs()[1]!.focus();
+  await type(2, "60");
+  dispatchEvent(new KeyboardEvent("keydown", { key: "F2" }));
+  await vi.waitFor(() => expect(inserePagamentosCallback).toHaveBeenCalledOnce());
+  expect(inserePagamentosCallback.mock.calls[0]![0]).toMatchObject([
+    { tipoPagamento: "DINHEIRO", valor: 20 },
+    { tipoPagamento: "PIX", valor: 60 },
+  ]);
+  wrapper.unmount();
+});
