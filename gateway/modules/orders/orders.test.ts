@@ -337,6 +337,28 @@ it("a unit in an open sale is taken for all others until that is cancelled", asy
   settings({ permiteProdutoAvulso: true });
 });
 
+it("a unit that was sold before it came gets its number once it is there, and goes to who waits for it", async () => {
+  const product = {
+    nome: "Guitarra",
+    un: "UN",
+    valorUnitario: 5400,
+    situacao: "ATIVO",
+    hasSerialControl: true,
+  } as const;
+  const { id: produtoId = "" } = ana.records(ProdutoSchema).create(product);
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  await add(id, "g", { produtoId, quantidade: 1 });
+  const name = (serialNumber: string) =>
+    outcome(shop.call(ana, "POST", "/serial-control", { serial: { productId: produtoId, serialNumber } }));
+  expect(await name("LP1")).toContain("Não há Guitarra");
+  moveStock(ana, { origem: "NFE_ENTRADA", origemId: "guitarra" }, [{ lineId: "1", produtoId, quantidade: 1 }]);
+  expect([await name("LP1"), await name("LP2")]).toEqual(["done", expect.stringContaining("já têm número")]);
+  const line = { produtoId, quantidade: 1, serial: { serialNumbers: ["LP1"] } };
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/g`, { product: line, known: { produtoId, quantidade: 1 } });
+  const [unit] = ana.records(SerialSchema).list({ match: { productId: produtoId } });
+  expect([unit!.status, stockOf(produtoId)]).toEqual(["SERIAL_STATUS_SOLD", 0]);
+});
+
 it("a unit that is named in the place of another one leaves, and the other one can be sold again", async () => {
   const product = { nome: "Celular", un: "UN", valorUnitario: 990, situacao: "ATIVO", hasSerialControl: true } as const;
   const { id: produtoId = "" } = ana.records(ProdutoSchema).create(product);

@@ -1,8 +1,11 @@
 /** Register of serial numbers. Where a unit is follows from stock movements and loans, and is never typed. */
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema, SerialService, type SerialJson } from "#schema/serial/serial_pb.js";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import { invalid } from "../../core/errors.ts";
+import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
@@ -25,23 +28,40 @@ const clean = (serial: SerialJson): SerialJson => ({
   components: serial.components?.filter(({ description, serialNumber }) => description?.trim() || serialNumber?.trim()),
 });
 
-/** Adds the serial number of a unit that is in stock without one. New units need a stock entry. */
+/** Further back, nobody waits for his unit. */
+const MOST_SALES = 100;
+
+/** Units that open sales have taken from the balance without naming them, such as a guitar that was ordered for one customer. */
+function takenUnnamed(context: Context, produtoId: string, estoqueId: string): number {
+  const left = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId, estoqueId, tipo: "SAIDA", origem: "VENDA" },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_SALES,
+  });
+  const isOpen = (id = "") => context.records(PedidoSchema).find(id)?.situacao === "PENDENTE";
+  return left
+    .filter(({ estornadoPorId, serial, origemId }) => !estornadoPorId && !serial?.ids?.length && isOpen(origemId))
+    .reduce((sum, { quantidade = 0 }) => sum + quantidade, 0);
+}
+
+/** Adds the serial number of a unit that is there without one, be it free or promised to somebody. New units need a stock entry. */
 rule(SerialService.method.create, ({ serial = {} }, context, generic) => {
   const product = context.records(ProdutoSchema).get(serial.productId ?? "");
   if (!product.hasSerialControl) throw invalid(`${product.nome} não controla número de série.`, "serial.productId");
   if (activeVariations(product).length)
     throw invalid(`Escolha a variação de ${product.nome}: as séries são de cada uma delas.`, "serial.productId");
   const location = stockLocation(context, serial.stockId);
-  const held = product.estoques?.[location.id!]?.quantidade ?? 0;
+  const free = product.estoques?.[location.id!]?.quantidade ?? 0;
   const numbered = context
     .records(SerialSchema)
     .count({ match: { productId: product.id, stockId: location.id, status: "SERIAL_STATUS_AVAILABLE" } });
+  const held = numbered >= free ? free + takenUnnamed(context, product.id!, location.id!) : free;
   if (numbered >= held) {
     const all =
       held > 0
         ? `As ${held} unidades de ${product.nome} em ${location.nome} já têm número de série.`
-        : `Não há ${product.nome} em ${location.nome}.`;
-    throw invalid(`${all} Dê entrada das novas em Entradas.`, "serial.serialNumber");
+        : `Não há ${product.nome} em ${location.nome}: o que entrou já foi vendido.`;
+    throw invalid(`${all} Só o que chegar a mais vai em Entradas.`, "serial.serialNumber");
   }
   return generic({
     serial: clean({ ...serial, productName: product.nome, stockId: location.id, stockName: location.nome }),
