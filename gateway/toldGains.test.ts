@@ -973,14 +973,14 @@ it("what is paid without money stands in the word of the day", async () => {
 });
 
 it("and so does a letter that is said to be paid by a boleto", async () => {
-  const elisa = hire("Elisa");
+  const vendor = hire("Valquíria");
   const withdraw = allow("financeiro.carta_credito.cria");
   const methods = boss.records(PaymentMethodSchema);
   const { id: formaPagamentoId } = methods.create({ nome: "Boleto 30 dias", tipoPagamento: "BOLETO" });
   const { id, name: nome } = boss.records(PersonSchema).create({ name: "Amiga" });
-  await post(elisa, "/cartas-credito", { cartaCredito: { pessoa: { id, nome }, valor: 460, formaPagamentoId } });
+  await post(vendor, "/cartas-credito", { cartaCredito: { pessoa: { id, nome }, valor: 460, formaPagamentoId } });
   withdraw();
-  expect(toldOf("Elisa")).toEqual([expect.stringMatching(/^Elisa: R\$\s460,00 em devoluções, descontos/)]);
+  expect(toldOf("Valquíria")).toEqual([expect.stringMatching(/^Valquíria: R\$\s460,00 em devoluções, descontos/)]);
 });
 
 it("and so does the service fee of a table that nobody has added before its guests paid, or that was refused unseen", async () => {
