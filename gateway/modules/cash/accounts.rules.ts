@@ -32,7 +32,9 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
   return { caixa: withBalance(context, account) };
 });
 
-/** Who opened the first tills since that day with change from nowhere had this very money in hand. */
+const OPENED_WITH = "Saldo inicial, com que o caixa foi aberto";
+
+/** Who opened the first tills since that day with change from nowhere had this very money in hand: so much of it counts once. */
 function takeAsChange(context: Context, since: Day, opening: Cents): void {
   const from = (operator: "GTE" | "LTE", value?: string) => ({ fieldName: "inicio", operator, value });
   const orderBy = [{ fieldName: "inicio", direction: "ASC" as const }];
@@ -42,19 +44,22 @@ function takeAsChange(context: Context, since: Day, opening: Cents): void {
   const conditions = [from("GTE", new Date(start).toISOString()), from("LTE", new Date(end).toISOString())];
   let left = opening;
   for (const turn of turns(context).list({ conditions, orderBy })) {
-    const part = Math.min(left, toCents(turn.trocoNovo));
-    if (part <= 0) continue;
+    const before = { source: "ABERTURA", sourceId: turn.id, descricao: OPENED_WITH };
+    const taken = -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: before }));
+    const brought = taken + toCents(turn.trocoNovo);
+    const part = Math.min(left, brought);
     left -= part;
-    turns(context).update(turn.id!, { ...turn, trocoNovo: fromCents(toCents(turn.trocoNovo) - part) });
+    if (part === taken) continue;
+    turns(context).update(turn.id!, { ...turn, trocoNovo: fromCents(brought - part) });
     postMovement(context, {
-      amount: -part,
+      amount: taken - part,
       source: "ABERTURA",
       sourceId: turn.id!,
       key: newId(),
       turnoId: "",
       gaveta: SHARED_DRAWER,
       tipoPagamento: "DINHEIRO",
-      descricao: "Saldo inicial, com que o caixa foi aberto",
+      descricao: OPENED_WITH,
     });
   }
 }
@@ -68,14 +73,14 @@ function keepOpening(
   const [day, dayBefore] = [dataSaldoInicial, before.dataSaldoInicial].map((moment) => dayOf(moment ?? new Date()));
   if (day > today()) throw invalid("A data do saldo inicial não pode estar no futuro.", "caixa.dataSaldoInicial");
   const [amount, known] = [toCents(saldoInicial), toCents(before.saldoInicial)];
-  const changes: [Day, Cents][] =
+  const changes: [Day, Cents, Cents][] =
     day === dayBefore
-      ? [[day, amount - known]]
+      ? [[day, amount - known, amount]]
       : [
-          [dayBefore, -known],
-          [day, amount],
+          [dayBefore, -known, 0],
+          [day, amount, amount],
         ];
-  for (const [start, change] of changes) {
+  for (const [start, change, opening] of changes) {
     if (!change) continue;
     const count = context.records(MovimentoCaixaSchema).count({ match: { source: "ABERTURA", sourceId: id } });
     postMovement(context, {
@@ -88,7 +93,7 @@ function keepOpening(
       createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
       descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
     });
-    if (nome === SALES_ACCOUNT) takeAsChange(context, start, change);
+    if (nome === SALES_ACCOUNT) takeAsChange(context, start, Math.max(0, opening));
   }
 }
 

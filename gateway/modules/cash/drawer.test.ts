@@ -878,7 +878,7 @@ it.each(
 });
 
 /** The owner types how much cash there was before the first sale; Ana has never counted more than what really lies there. */
-const whenTyped: Record<string, (shop: Shop, type: () => Promise<unknown>) => Promise<unknown>> = {
+const whenTyped: Record<string, (shop: Shop, type: (amount?: number) => Promise<unknown>) => Promise<unknown>> = {
   "before the first sale": async ({ sell, count, accept }, type) => {
     await type();
     sell("ana", 200);
@@ -906,6 +906,13 @@ const whenTyped: Record<string, (shop: Shop, type: () => Promise<unknown>) => Pr
     sell("ana", 200);
     await accept(await count("ana", 500), "stays");
   },
+  "wrongly and taken back": async ({ open, sell }, type) => {
+    await open("ana", 300);
+    await type(3000);
+    await type();
+    await type(0);
+    sell("ana", 200);
+  },
 };
 
 it.each(
@@ -916,8 +923,10 @@ it.each(
     const shop = makeShop(`saldo ${when} ${ownTills}`, ownTills);
     const { ana } = shop.people;
     const { id } = accountOf(ana);
-    const caixa = { saldoInicial: 300 };
-    await steps(shop, () => call(ana, "PUT", `/caixas/${id}`, { id, caixa, updateMask: { paths: ["saldoInicial"] } }));
+    const updateMask = { paths: ["saldoInicial"] };
+    await steps(shop, (saldoInicial = 300) =>
+      call(ana, "PUT", `/caixas/${id}`, { id, caixa: { saldoInicial }, updateMask }),
+    );
     shop.sell("ana", 10);
     const { diferenca } = await shop.count("ana", 510);
     const income = ana.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: TILL_SURPLUS } });
