@@ -1,7 +1,7 @@
 /** What whoever enters and pays bills could keep for himself stands by his name in the owner's word of the week. */
 import "./core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -18,6 +18,8 @@ const rights = [
     actions.map((action) => `financeiro.${area}.${action}`),
   ),
   ...actions.map((action) => `cadastros.pessoa.${action}`),
+  ...["contas_receber", "movimento_caixa"].map((area) => `financeiro.${area}.exclui`),
+  ...["conciliacao", "caixa"].flatMap((area) => [`financeiro.${area}.consulta`, `financeiro.${area}.altera`]),
   // Many an office draws up the income statement.
   "financeiro.dre.consulta",
 ];
@@ -133,6 +135,56 @@ it("another way to pay a supplier, in his record or in his bill, unless he was p
   await post(`/contas/${id}`, { id, contas: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
   await post(`/pessoas/${pessoaId}`, { id: pessoaId, person: { obs }, updateMask: { paths: ["obs"] } }, "PUT");
   const word = await wordOfWeek();
-  expect(word).toMatch(/Fábio escreveu em 1 conta a pagar onde pagar \(.*11 98877-1234/);
+  expect(word).toMatch(/Fábio mudou onde se paga 1 conta \(.*11 98877-1234/);
   expect(word).toMatch(/Fábio mudou o cadastro de Torrefação Sul, que recebe da empresa \(.*11 98877-1234/);
+});
+
+it("nor does he hide behind another record of the supplier, or another phone in it", async () => {
+  const people = boss.records(PersonSchema);
+  const phoned = (phone: string) => ({ name: "Laticínio Serra", contacts: [{ phone }] });
+  const [real, twin] = [people.create(phoned("(31) 98888-2000")), people.create(phoned("(31) 96666-5555"))];
+  const contas = { descricao: "Queijo", pessoaId: real.id, pessoaNome: real.name, valor: 1139.84 };
+  const vencimento = new Date().toISOString();
+  const { id } = (await post<{ contas: ContasJson }>("/contas", { contas: { ...contas, vencimento }, tipo: "pag" }))
+    .contas;
+  await post(`/contas/${id}`, { id, contas: { pessoaId: twin.id }, updateMask: { paths: ["pessoaId"] } }, "PUT");
+  await post(`/contas/${id}`, { id, contas: { pessoaId: real.id }, updateMask: { paths: ["pessoaId"] } }, "PUT");
+  const person = { contacts: [{ phone: "(11) 97777-0000" }] };
+  await post(`/pessoas/${real.id}`, { id: real.id, person, updateMask: { paths: ["contacts"] } }, "PUT");
+  const word = await wordOfWeek();
+  expect(word).toMatch(/Fábio mudou onde se paga 2 contas \(.*Laticínio Serra → Laticínio Serra, de outro cadastro/);
+  expect(word).toMatch(/Laticínio Serra: \(31\) 98888-2000 → \(11\) 97777-0000/);
+});
+
+it("what the bank has paid and he ignores, and what he deletes or lowers though it had come", async () => {
+  const accounts = boss.records(CaixaSchema);
+  const account = (nome: string, saldoInicial = 0) =>
+    shop.call<{ caixa: CaixaJson }>(boss, "POST", "/caixas", {
+      caixa: { nome, tipo: "TIPO_CAIXA_BANCO", saldoInicial },
+    });
+  const [bank, savings] = [(await account("Banco")).caixa.id!, (await account("Poupança", 1000)).caixa.id!];
+  const line = async (caixaId: string, valor: number, descricao: string) => {
+    const extratoLancamento = { caixaId, valor, descricao, data: new Date().toISOString() };
+    const made = await shop.call<{ extratoLancamento: { id: string } }>(boss, "POST", "/conciliacao", {
+      extratoLancamento,
+    });
+    return made.extratoLancamento.id;
+  };
+  await line(savings, 5000, "TRANSFERENCIA RECEBIDA");
+  const lancamentoIds = [await line(bank, -5000, "TRANSFERENCIA"), await line(bank, -870, "PIX ENVIADO FABIO LINS")];
+  await post("/conciliacao/ignorar", { lancamentoIds, motivo: "Pago em dinheiro" });
+  const movimentoCaixa = { caixa: savings, valor: 320, operacao: "c", tipoPagamento: "PIX", descricao: "Sucata" };
+  const scrap = await shop.call<{ movimentoCaixa: { id: string } }>(boss, "POST", "/movimento-caixa", {
+    movimentoCaixa,
+  });
+  const debt = await titleOf(410);
+  await post(`/movimento-caixa/${scrap.movimentoCaixa.id}`, {}, "DELETE");
+  await post(`/contas/${debt}`, {}, "DELETE");
+  const caixa = { ...accounts.get(savings), saldoInicial: 350 };
+  await post(`/caixas/${savings}`, { id: savings, caixa, updateMask: { paths: ["saldoInicial"] } }, "PUT");
+  const word = await wordOfWeek();
+  expect(word).toMatch(
+    /sem nota do fornecedor: Fábio R\$\s1\.840,00 \("PIX ENVIADO FABIO LINS", "Excluído: Sucata", "Saldo/,
+  );
+  expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00$/m);
 });

@@ -14,6 +14,7 @@ import { daySpan } from "../../core/zone.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
+import { tellPaidOut } from "./shared/paidOut.ts";
 import { SHARED_DRAWER, turns } from "./shared/turns.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
@@ -128,6 +129,12 @@ rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) 
   return context.transaction(() => {
     const answer = generic({ ...request, caixa: ready(next) });
     keepOpening(context, answer.caixa!, stored);
+    tellPaidOut(context, {
+      what: `Saldo inicial de ${stored.nome} diminuído`,
+      amount: toCents(stored.saldoInicial) - toCents(answer.caixa!.saldoInicial),
+      to: `Saldo inicial de ${stored.nome}`,
+      actionUrl: "/movimento-caixa",
+    });
     return { caixa: withBalance(context, answer.caixa!) };
   });
 });

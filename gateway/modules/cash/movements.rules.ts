@@ -23,7 +23,7 @@ import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
-import { tellTypedExit } from "./shared/paidOut.ts";
+import { isOwnSlip, tellPaidOut, tellTypedExit } from "./shared/paidOut.ts";
 import { transferPlace } from "./shared/drawer.ts";
 
 const { method } = MovimentoCaixaService;
@@ -144,7 +144,8 @@ function takeOut(context: Context, { id = "", turnoId = "", descricao, competenc
 
 rule(method.delete, ({ id = "" }, context) => {
   const records = context.records(MovimentoCaixaSchema);
-  const { source = "", sourceId, reversesId, reversedById } = records.get(id);
+  const stored = records.get(id);
+  const { source = "", sourceId, reversesId, reversedById } = stored;
   if (reversesId || reversedById) throw invalid("Este lançamento já foi estornado, e o estorno fica registrado.");
   if (!typed.includes(source) && !paired.includes(source))
     throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
@@ -155,7 +156,15 @@ rule(method.delete, ({ id = "" }, context) => {
           .list({ match: { sourceId, source } })
           .filter((side) => !side.reversesId)
           .map((side) => side.id!);
+    const brought = sum(sides.map((side) => records.get(side).valor));
     for (const side of sides) takeOut(context, records.get(side));
+    if (!isOwnSlip(context, stored))
+      tellPaidOut(context, {
+        what: `Entrada excluída: ${stored.descricao}`,
+        amount: toCents(brought),
+        to: `Excluído: ${stored.descricao}`,
+        actionUrl: "/movimento-caixa",
+      });
   });
   return { id };
 });

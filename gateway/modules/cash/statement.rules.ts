@@ -29,7 +29,7 @@ import { titles } from "../titles/shared/titles.ts";
 import { around, balanceOf, bounded } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
-import { tellTypedExit } from "./shared/paidOut.ts";
+import { tellPaidOut, tellTypedExit } from "./shared/paidOut.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { payByEarlierPayout } from "./statement/correctedCards.ts";
 import { counterparts } from "./statement/counterparts.ts";
@@ -40,7 +40,7 @@ import { change, demandOpen, ignore, match, nameOf, together } from "./statement
 import { payersOf } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";
 import { candidatesFor } from "./statement/singles.ts";
-import { WIDE } from "./statement/reach.ts";
+import { TWIN_DAYS, WIDE } from "./statement/reach.ts";
 import type { SameMoney } from "./statement/asked.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements, type Statement } from "./statement/statementFile.ts";
@@ -273,9 +273,44 @@ rule(method.desconciliar, ({ lancamentoIds = [] }, context) => {
   return { desconciliados: change(context, [...new Set(all)], ["CONCILIADO", "IGNORADO"], changes) };
 });
 
-rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
-  ignorados: ignore(context, lancamentoIds, motivo),
-}));
+/** Debits of which no other account of the company has the money: ignored, they stand in no book. */
+function tellIgnored(context: Context, ignored: readonly ExtratoLancamentoJson[]): void {
+  const debits = ignored.filter(({ valor = 0 }) => valor < 0);
+  if (!debits.length) return;
+  const days = debits.map(({ data = "" }) => data);
+  const came = Map.groupBy(
+    lines(context).parts(["caixaId", "data", "valor"], {
+      conditions: [...around(days, TWIN_DAYS, TWIN_DAYS, "data"), { fieldName: "valor", operator: "GT", value: "0" }],
+    }),
+    ({ valor }) => toCents(valor),
+  );
+  const isOurs = ({ caixaId, data = "", valor }: ExtratoLancamentoJson) =>
+    came
+      .get(-toCents(valor))
+      ?.some(
+        (one) =>
+          one.caixaId !== caixaId && Math.abs(Date.parse(one.data!) - Date.parse(data)) <= TWIN_DAYS * 86_400_000,
+      );
+  const gone = debits.filter((line) => !isOurs(line)).toSorted((one, other) => one.valor! - other.valor!);
+  const { descricao = "" } = gone[0] ?? {};
+  tellPaidOut(context, {
+    what: `Extrato ignorado: ${descricao}`,
+    amount: -toCents(sum(gone.map(({ valor }) => valor))),
+    to: descricao,
+    actionUrl: "/conciliacao",
+  });
+}
+
+rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) =>
+  context.transaction(() => {
+    const open = lines(context)
+      .list({ ids: [...lancamentoIds], limit: 0 })
+      .filter(({ situacao }) => situacao === "PENDENTE");
+    const ignorados = ignore(context, lancamentoIds, motivo);
+    if (lancamentoIds.length) tellIgnored(context, open);
+    return { ignorados };
+  }),
+);
 
 /**
  * Which of these the user has said the money is; none if it is new. Somebody else may have settled meanwhile what he was asked about, or entered

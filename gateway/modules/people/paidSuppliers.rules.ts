@@ -14,6 +14,7 @@ import { audienceOf, defineEvent, events, mayHear } from "../../core/notificatio
 import { followRecords } from "../../core/records.ts";
 import { contactsIn, directs } from "../orders/shared/payees.ts";
 import { purchaseOrders } from "../purchasing/shared/orders.ts";
+import { isOtherCustomer } from "./shared/otherCustomer.ts";
 import { isSameName } from "./shared/spelling.ts";
 
 const [ENTERS, KNOWS] = ["financeiro.contas_pagar.cria", "financeiro.dre.consulta"] as const;
@@ -59,7 +60,12 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const known = notesOf(was);
   const notes = notesOf(person).filter((text) => !known.includes(text) && saysWhere(text));
   const isOther = isSomebodyElse(was, person);
-  if (!isOther && !notes.length) return;
+  // Many are paid by their phone or e-mail, and asked there.
+  const [former, now] = [was, person].map(({ contacts: [first = {}] = [] }) => [first.phone, first.email]);
+  const moved = former!.flatMap((one, place) =>
+    one && unpunctuated(one) !== unpunctuated(now![place] ?? "") ? `${one} → ${now![place] || "nenhum"}` : [],
+  );
+  if (!isOther && !notes.length && !moved.length) return;
   const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
   const { user } = context.caller;
   // Who had money to get, or has an order, will have some again.
@@ -69,7 +75,12 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   if (!user || !isPaid) return;
   tellPayers(context, {
     about: isOther ? "nomes" : "",
-    names: isOther ? [`${was.name} → ${person.name}`] : notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`),
+    names: isOther
+      ? [`${was.name} → ${person.name}`]
+      : [
+          ...moved.map((text) => `${person.name}: ${text}`),
+          ...notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`),
+        ],
     titleOf: (count) =>
       `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
     callsFrom: isOther ? 0 : Infinity,
@@ -86,7 +97,9 @@ followRecords((store, { typeName }, { org, id, author, before = {} }) => {
   if (bill.tipo !== "pag") return;
   const known = textsOf(before as ContasJson);
   const texts = textsOf(bill).filter((text) => !known.includes(text) && directs(text));
-  const user = texts.length ? new Context(store).users.find(author.id) : undefined;
+  const { pessoaId: formerId, pessoaNome: formerName } = before as ContasJson;
+  const isMoved = isOtherCustomer({ id: formerId, nome: formerName }, { id: bill.pessoaId, nome: bill.pessoaNome });
+  const user = texts.length || isMoved ? new Context(store).users.find(author.id) : undefined;
   if (!user) return;
   const context = new Context(store, { orgId: org, user });
   const { pessoaId = "", pessoaNome = "" } = bill;
@@ -96,14 +109,17 @@ followRecords((store, { typeName }, { org, id, author, before = {} }) => {
     limit: FORMER,
   });
   const usual = unpunctuated(JSON.stringify([context.records(PersonSchema).find(pessoaId), former.map(textsOf)]));
-  const names = texts
-    .filter((text) => !contactsIn(text).keys.every((key) => usual.includes(key)))
-    .map((text) => `${pessoaNome || `conta nº ${bill.numero}`}: "${text.slice(0, 200)}"`);
+  const names = [
+    ...(isMoved ? [`conta nº ${bill.numero}: ${formerName} → ${pessoaNome}, de outro cadastro`] : []),
+    ...texts
+      .filter((text) => !contactsIn(text).keys.every((key) => usual.includes(key)))
+      .map((text) => `${pessoaNome || `conta nº ${bill.numero}`}: "${text.slice(0, 200)}"`),
+  ];
   if (names.length)
     tellPayers(context, {
       about: "contas",
       names,
-      titleOf: (count) => `${user.name} escreveu em ${countText(count, "conta", "contas")} a pagar onde pagar`,
+      titleOf: (count) => `${user.name} mudou onde se paga ${countText(count, "conta", "contas")}`,
       callsFrom: Infinity,
     });
 });

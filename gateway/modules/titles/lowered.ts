@@ -9,6 +9,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
+import { isOwnSlip } from "../cash/shared/paidOut.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { debtOn, inReais } from "./shared/debt.ts";
 
@@ -38,7 +39,7 @@ function askedOf({ pessoaId, pessoaNome }: ContasJson, list: readonly ContasJson
 export function tellLowered(context: Context, before: readonly ContasJson[], now: readonly ContasJson[] = []): void {
   const [first = {}] = before;
   const { id, tipo, numero, pessoaNome } = first;
-  if (tipo !== "rec") return;
+  if (tipo !== "rec" || (!first.origem && isOwnSlip(context, first))) return;
   tellOfDay(context, event, "a menos em dívidas de clientes", {
     what: `Conta nº ${numero}${pessoaNome ? ` de ${pessoaNome}` : ""}`,
     amount: askedOf(first, before) - askedOf(first, now),

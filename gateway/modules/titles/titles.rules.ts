@@ -307,8 +307,11 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   if (title.origemId && title.situacao !== "CANCELADO")
     throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
   // A document that is taken back later needs to know what was cancelled before.
-  removeTitle(context, title, hard && !title.origemId && !title.mudancas?.length);
-  return { id };
+  return context.transaction(() => {
+    removeTitle(context, title, hard && !title.origemId && !title.mudancas?.length);
+    tellLowered(context, [title]);
+    return { id };
+  });
 });
 
 /** Refuses to cancel or delete the price of a sold credit letter, which could still be used. */
