@@ -8,6 +8,7 @@ import "./incoming.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CfopEntradaSchema } from "#schema/cfopentrada/cfopentrada_pb.js";
@@ -334,6 +335,22 @@ it.each([
     expect(moneyFaults(shop)).toEqual([]);
   },
 );
+
+it("who types the payment of a whole boleto, though goods of it went back, gets their price from the supplier", async () => {
+  const shop = companies.as("shop.admin");
+  const { giveBack, payables } = await purchase();
+  const back = await giveBack(2);
+  const { id: formaPagamentoId } = shop.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" });
+  const pay = (valor: number) =>
+    outcome(
+      ask("shop", "POST", "/contas/add-pagamento", { id: payables[0].id, pagamento: { valor, formaPagamentoId } }),
+    );
+  expect(await pay(601)).toContain("passa da dívida");
+  expect(await pay(600)).toBe("done");
+  expect(titles(shop).get(payables[0].id!)).toMatchObject({ situacao: "QUITADO" });
+  expect(titlesOf(shop, CREDIT, back.id!).map(({ valor }) => valor)).toEqual([240]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
 
 it("goods that go back come off what isn't due yet: the last boleto was paid whole", async () => {
   const shop = companies.as("shop.admin");

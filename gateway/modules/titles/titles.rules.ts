@@ -9,7 +9,7 @@ import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
-import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
@@ -25,6 +25,7 @@ import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { boletoFault } from "../billing/shared/validity.ts";
+import { oweReturned, returnedOff } from "../nfe/shared/supplierCredits.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
@@ -472,18 +473,24 @@ function tellLetOff(context: Context, before: ContasJson, after: ContasJson, { v
   });
 }
 
+/** A supplier's boleto that is paid whole, though goods of it went back: he owes these now. */
+function withReturned(context: Context, title: ContasJson, paid: Cents, day: string): ContasJson {
+  const beyond = title.tipo === "pag" ? paid - debtOn(title, day).total : 0;
+  return beyond > 0 && beyond === returnedOff(context, title) ? oweReturned(context, title) : title;
+}
+
 rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBefore }, context) => {
   readTitle(context, id, "baixa");
   if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId)
     throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
   demandTodaysDebt(context, titles(context).get(id), pagamento);
   return context.transaction(() => {
-    const stored = titles(context).get(id);
+    const day = dayOf(pagamento.dataHora ?? new Date());
+    const stored = withReturned(context, titles(context).get(id), toCents(pagamento.valor), day);
     const comprovante =
       pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno
         ? keepProof(context, id, pagamento.comprovante)
         : undefined;
-    const day = dayOf(pagamento.dataHora ?? new Date());
     const { total, daysLate } = debtOn(stored, day);
     // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
