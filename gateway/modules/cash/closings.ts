@@ -19,7 +19,7 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { changeNotices, defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
-import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { accountOf, cashAccounts, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { compare, forgetCount, recount } from "./shared/counted.ts";
 import {
@@ -30,6 +30,7 @@ import {
   inHand,
   lastCount,
   liesIn,
+  looseCash,
   mustHold,
   standing,
   takeOver,
@@ -141,6 +142,23 @@ export function bringBack(
 const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
 
 /**
+ * An opening balance lies in no drawer until a count finds it: where everybody has a drawer of his own, and that of another account in which
+ * the till's cash stands, such as "Caixinha". The latter may lie elsewhere, so it is found as a whole.
+ */
+function findOpening(context: Context, turn: TurnoCaixaJson, more: Cents): void {
+  const gaveta = drawerOf(turn);
+  const about = { sourceId: turn.id!, descricao: "Saldo inicial, que estava no caixa" };
+  const put = (amount: Cents, from: string) =>
+    carry(context, amount, { gaveta: from, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  const shared = gaveta === SHARED_DRAWER ? 0 : Math.min(more, mustHold(context, SHARED_DRAWER));
+  if (shared > 0) return put(shared, SHARED_DRAWER);
+  const whole = cashAccounts(context)
+    .map((id) => toCents(findAccount(context, id)?.saldoInicial))
+    .find((known) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED);
+  if (whole) put(Math.min(whole, looseCash(context)), "");
+}
+
+/**
  * Where nobody has opened the till, only the count tells that change had stayed there, in this drawer or in that of the shift before. It is as
  * much as at the count before: anything else is rather a sale that nobody has entered.
  */
@@ -169,11 +187,7 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): voi
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
   const stayed = change ? bringBack(context, turn, change) : takeOver(context, turn, handed ?? 0);
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
-  if (last || stayed || gaveta === SHARED_DRAWER) return;
-  // Where everybody has a drawer of his own, the opening balance lies in none of them until somebody finds it.
-  const opening = Math.min(more, mustHold(context, SHARED_DRAWER));
-  if (opening > 0)
-    carry(context, opening, { gaveta: SHARED_DRAWER, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  if (!last && !stayed) findOpening(context, turn, counted - mustHold(context, gaveta));
 }
 
 /**

@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -171,6 +171,19 @@ const shared: Example[] = [
       return [inSafe(), inSales()];
     },
     stands: [600, 0],
+  },
+  {
+    name: "makes no income of the opening balance of another account in which the drawer's cash stands",
+    steps: async ({ people: { ana }, count, accept, found }) => {
+      const caixa = { nome: "Caixinha", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", saldoInicial: 300 };
+      const { id } = (await call<{ caixa: CaixaJson }>(ana, "POST", "/caixas", { caixa })).caixa;
+      ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", caixaId: id });
+      postMovement(ana, { account: id, amount: 200_00, source: "PEDIDO", sourceId: "1", key: "1" });
+      const closing = await count("ana", 500);
+      await accept(closing, "stays");
+      return [closing.diferenca, balanceOf(ana, id!), found()];
+    },
+    stands: [0, 500_00, 0],
   },
   {
     name: "withdraws from the account in which the drawer's cash stands",
