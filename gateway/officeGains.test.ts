@@ -2,10 +2,13 @@
 import "./core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { tellWeek } from "./core/dayNotices.ts";
@@ -20,6 +23,7 @@ const rights = [
   ...actions.map((action) => `cadastros.pessoa.${action}`),
   ...["contas_receber", "movimento_caixa"].map((area) => `financeiro.${area}.exclui`),
   ...["conciliacao", "caixa"].flatMap((area) => [`financeiro.${area}.consulta`, `financeiro.${area}.altera`]),
+  ...["consulta", "altera", "aceita"].map((action) => `financeiro.fechamento_caixa.${action}`),
   // Many an office draws up the income statement.
   "financeiro.dre.consulta",
 ];
@@ -187,4 +191,27 @@ it("what the bank has paid and he ignores, and what he deletes or lowers though 
     /sem nota do fornecedor: Fábio R\$\s1\.840,00 \("PIX ENVIADO FABIO LINS", "Excluído: Sucata", "Saldo/,
   );
   expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00$/m);
+});
+
+it("whoever lowers what a cashier has counted, who hears of it at once", async () => {
+  const config = newConfig();
+  const vendas = { ...config.vendas, caixaPorUsuario: true };
+  boss.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
+  const user = { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
+  const camila = shop.as("camila");
+  await shop.call(camila, "POST", "/fechamento-caixa/abertura", { valor: 796 });
+  const { fechamentoCaixa } = await shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+    camila,
+    "POST",
+    "/fechamento-caixa/rapido",
+    { dinheiro: 800 },
+  );
+  const [line] = fechamentoCaixa.apuracoes!;
+  const change = { fechamentoCaixaId: fechamentoCaixa.id, id: line!.id, updateMask: { paths: ["informado"] } };
+  await post("/fechamento-caixa/apuracao", { ...change, apuracao: { informado: 650 } }, "PUT");
+  expect(inboxOf(boss, "camila").map(({ body }) => body)).toEqual([expect.stringMatching(/800,00 → R\$\s650,00/)]);
+  expect(await wordOfWeek()).toMatch(
+    /Fábio baixou a contagem do fechamento .*Camila, Dinheiro: R\$\s800,00 → R\$\s650,00/,
+  );
 });

@@ -10,11 +10,12 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { shortageOf } from "../../../src/modules/cash/shared/closings.ts";
-import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
+import { countedKinds, line, modalityText } from "../../../src/modules/cash/shared/counting.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
+import { audienceOf, defineEvent, events, notify } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
@@ -99,6 +100,49 @@ rule(method.rejeita, ({ id = "", motivo = "" }, context) => {
   return { fechamentoCaixa };
 });
 
+const lowered = defineEvent({
+  key: "financeiro.fechamento.contagem",
+  name: "Contagens suas que um colega baixou",
+  description: "Quem confere um fechamento seu diz que foi contado menos do que você informou",
+  group: "financeiro",
+});
+const DECIDES = "financeiro.fechamento_caixa.aceita";
+const loweredByOthers = defineEvent({
+  key: "financeiro.fechamento.contagens",
+  name: "Contagens de caixa que um colega baixou",
+  description: "Quem confere fechamentos diz que foi contado menos do que o operador informou: só no resumo da semana",
+  group: "financeiro",
+  permission: DECIDES,
+});
+
+/** Whoever checks a count and says that there was less could have taken the rest, for which its operator answers. */
+function tellLess(
+  context: Context,
+  { id, numero, operadorId, operadorNome }: FechamentoCaixaJson,
+  change: string,
+): void {
+  const { user } = context;
+  if (operadorId === user.id) return;
+  const title = `${user.name} baixou a sua contagem no fechamento de caixa nº ${numero}`;
+  const body = `${change}. Se você contou certo, fale agora com quem cuida dos caixas.`;
+  if (operadorId) notify(context, { event: lowered, title, body }, [operadorId]);
+  const others = audienceOf(context, events.get(loweredByOthers)!).flatMap((one) =>
+    one.id === user.id || one.id === operadorId ? [] : one.id!,
+  );
+  countOfDay(
+    context,
+    loweredByOthers,
+    {
+      about: id!,
+      names: [`${operadorNome}, ${change}`],
+      titleOf: () => `${user.name} baixou a contagem do fechamento de caixa nº ${numero}`,
+      callsFrom: Infinity,
+      leastOfWeek: 1,
+    },
+    others,
+  );
+}
+
 rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, updateMask }, context) =>
   context.transaction(() => {
     const closing = pendingClosing(context, fechamentoCaixaId);
@@ -115,6 +159,10 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
       fechamentoCaixaId,
       isCounted ? compare(context, changedClosing) : changedClosing,
     );
+    if (toCents(informado) < toCents(entry.informado)) {
+      const [was, is] = [entry.informado, informado].map((value) => formataDinheiro(value));
+      tellLess(context, closing, `${modalityText(entry.modalidade)}: ${was} → ${is}`);
+    }
     // What is neither in the books nor counted has no line any more.
     return { apuracao: next.apuracoes!.find((other) => other.id === id) ?? line(entry.modalidade!, 0, 0) };
   }),
