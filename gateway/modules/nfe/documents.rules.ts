@@ -3,6 +3,7 @@ import { setImmediate as breath } from "node:timers/promises";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -145,7 +146,7 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     sendMail(context, {
       to: email,
       subject: "XMLs das notas fiscais",
-      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cargo}${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
+      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${countText(qtdeNfeEntrada, "nota de entrada", "notas de entrada")}.${cargo}${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
       files: [{ name, contentType: "application/zip", content }],
     });
     return { status: "ENVIADO", ...known };
