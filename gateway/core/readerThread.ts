@@ -10,6 +10,7 @@ import { unsent } from "./outbox.ts";
 import { setOrigin } from "./pages.ts";
 import type { Question, Reply } from "./readers.ts";
 import { ReadOnly, Store } from "./store.ts";
+import { uncounted } from "./takenAlong.ts";
 
 const MOST_MEMORY = 500_000_000;
 /** Milliseconds without work after which a thread frees unused memory. */
@@ -36,9 +37,14 @@ async function answer(question: Question): Promise<unknown> {
 
 async function reply(question: Question): Promise<Reply> {
   try {
-    return { answer: await store.snapshot(() => answer(question)), mails: unsent.splice(0) };
+    return {
+      answer: await store.snapshot(() => answer(question)),
+      mails: unsent.splice(0),
+      taken: uncounted.splice(0),
+    };
   } catch (error) {
     unsent.length = 0;
+    uncounted.length = 0;
     if (error instanceof ReadOnly) return { mustWrite: true };
     if (!(error instanceof Refusal)) return { fault: String((error as Error).stack) };
     const { status, code, message, details, more } = error;

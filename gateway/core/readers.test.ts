@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
 import { findUser } from "./access/passwords.ts";
@@ -116,6 +117,35 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   const made = (await far(`/inventarios/${inventario.id}/gerar`, {})).body.inventario;
   expect(made.itens).toHaveLength(made.totalItens);
   expect(made.totalItens).toBeGreaterThan(100);
+});
+
+it("counts what somebody takes along in files that several threads write", async () => {
+  const folder = await copyOfSamples();
+  folders.push(folder);
+  const store = new Store(folder);
+  const readers = new Readers(store, { origin: "", from: 0 });
+  const system = new Context(store, { orgId: "serra-azul" });
+  const salesman = findUser(store, "bruno@serraazul.example");
+  const ids = system
+    .records(PersonSchema)
+    .list({ limit: 220 })
+    .map(({ id = "" }) => id);
+  expect(ids.length).toBeGreaterThan(200);
+  const take = (some: string[]) =>
+    readers.answer(
+      {
+        verb: "POST",
+        path: "/pessoas/export",
+        body: { filter: { ids: some } },
+        texts: {},
+        caller: { user: salesman, orgId: "serra-azul" },
+      },
+      () => Promise.reject(new Error("not here")),
+    );
+  await Promise.all([take(ids.slice(0, 110)), take(ids.slice(110))]);
+  expect(mailsTo(store, user).filter(({ subject }) => subject.includes("baixou dados"))).toHaveLength(1);
+  await readers.close();
+  store.close();
 });
 
 it("work that comes to write is done by the gateway itself, all of it", async () => {

@@ -11,6 +11,7 @@ import { sendMail, type Mail } from "./outbox.ts";
 import { Pool, TookTooLong } from "./pool.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { TooMuch, type Store } from "./store.ts";
+import { countTaken, type TakenAlong } from "./takenAlong.ts";
 import { Workshop } from "./workshop.ts";
 
 export interface Call {
@@ -26,13 +27,19 @@ export type Question = (Call | { work: string; input: unknown }) & {
   caller: Caller;
 };
 
-export interface Reply {
+/** What others hear of it. */
+interface Told {
+  /** Mails that the main thread sends, such as a report. */
+  mails: Mail[];
+  /** Customers' data that the caller takes along. */
+  taken: TakenAlong[];
+}
+
+export interface Reply extends Partial<Told> {
   /** The work has to write, and is done again in the main thread. */
   mustWrite?: boolean;
   /** The result; for a call, JSON. */
   answer?: unknown;
-  /** Mails that the main thread sends, such as a report. */
-  mails?: Mail[];
   refusal?: Pick<Refusal, "status" | "code" | "message" | "details" | "more">;
   /** An internal fault, for the log. */
   fault?: string;
@@ -114,28 +121,33 @@ export class Readers {
     }
     // Calls that only read need no idempotency key in the thread; one that has to write is done here with its key.
     const { caller, path, body } = question;
-    const send = (mails: Mail[]) => {
+    const tell = (told: Told) => {
       const context = new Context(this.store, caller);
-      const run = () => (sendMail(context, ...mails), {});
+      const run = () => (this.tell(context, told), {});
       if (!caller.requestId) return run();
       return workOnce(context, { content: [path, body], run, mayWait: false, finish: (answer) => answer });
     };
     const asked = { ...question, caller: { ...caller, requestId: undefined } };
-    return (await this.told(asked, here, reading, send)) as T | Uint8Array;
+    return (await this.told(asked, here, reading, tell)) as T | Uint8Array;
   }
 
   private async told(
     question: Question,
     here: () => unknown,
     reading: Reading,
-    send: (mails: Mail[]) => unknown = (mails) => sendMail(new Context(this.store, question.caller), ...mails),
+    tell = (told: Told): unknown => this.tell(new Context(this.store, question.caller), told),
   ): Promise<unknown> {
-    const { mustWrite, answer, mails = [], refusal, fault } = await this.ask(question, reading);
+    const { mustWrite, answer, mails = [], taken = [], refusal, fault } = await this.ask(question, reading);
     if (mustWrite) return here();
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
-    if (mails.length) await send(mails);
+    if (mails.length || taken.length) await tell({ mails, taken });
     return answer;
+  }
+
+  private tell(context: Context, { mails, taken }: Told): void {
+    if (mails.length) sendMail(context, ...mails);
+    for (const one of taken) countTaken(context, one);
   }
 
   private async ask(question: Question, reading: Reading): Promise<Reply> {

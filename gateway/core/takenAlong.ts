@@ -24,23 +24,35 @@ const DAYS = 7;
 /** What users have taken along lately and nobody was told yet, with its moment. Who takes the same file each day has it once. */
 const lately = whileRunning(new Map<string, Map<string, number>>());
 
-/** Reports run in threads that write nothing, but mails go out from there. */
-export function tellTakenAlong(context: Context, kind: keyof typeof kinds, records: readonly { id?: string }[]): void {
-  const { orgId, caller } = context;
+/** What somebody has taken along by one call. */
+export interface TakenAlong {
+  kind: keyof typeof kinds;
+  ids: string[];
+}
+/** Files are also written in read-only threads, of which each would count by itself: the gateway does it (`readers.ts`). */
+export const uncounted: TakenAlong[] = [];
+
+export const tellTakenAlong = (context: Context, kind: keyof typeof kinds, records: readonly { id?: string }[]): void =>
+  countTaken(context, { kind, ids: records.map(({ id = newId() }) => id) });
+
+export function countTaken(context: Context, taken: TakenAlong): void {
+  const { orgId, caller, store } = context;
+  const { kind, ids } = taken;
   if (!caller.user || context.can(KEEPER)) return;
+  if (store.readOnly) return void uncounted.push(taken);
   const name = `${kind} ${orgId} ${caller.user.id}`;
   const since = Date.now() - DAYS * 86_400_000;
-  const taken = new Map([...(lately.get(name) ?? [])].filter(([, at]) => at > since));
-  for (const { id = newId() } of records) taken.set(id, Date.now());
-  lately.set(name, taken);
-  if (taken.size < MANY || !isWithinPace(`taken along ${name}`, 5, { minutes: 60 })) return;
+  const all = new Map([...(lately.get(name) ?? [])].filter(([, at]) => at > since));
+  for (const id of ids) all.set(id, Date.now());
+  lately.set(name, all);
+  if (all.size < MANY || !isWithinPace(`taken along ${name}`, 5, { minutes: 60 })) return;
   lately.delete(name);
-  const files = taken.size > records.length ? "em poucos dias arquivos" : "um arquivo";
+  const files = all.size > ids.length ? "em poucos dias arquivos" : "um arquivo";
   const company = companyName(context.orgs.get(orgId));
   tellKeepers(
     context,
     `${caller.user.name} baixou dados de ${company}`,
-    `baixou ${files} com ${kinds[kind](taken.size)}`,
+    `baixou ${files} com ${kinds[kind](all.size)}`,
   );
 }
 

@@ -13,6 +13,7 @@ import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { AutomationSchema as MarketingAutomationSchema } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { ReportSchema } from "#schema/report/report_pb.js";
 import { ShipmentConfigSchema } from "#schema/shipment/shipment_pb.js";
 import { SocialPostSchema } from "#schema/socialpost/socialpost_pb.js";
@@ -49,6 +50,7 @@ const kinds = new Map<string, string[]>([
     QuickReplySchema,
     WidgetConfigSchema,
     CarteiraSchema,
+    PaymentMethodSchema,
     ReportSchema,
     SorteioSchema,
     TributacaoSchema,
