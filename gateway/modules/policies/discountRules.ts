@@ -135,6 +135,25 @@ export function concerns(rule: DescontoJson, piece: Piece): boolean {
   return isForTable(rule, piece) && !named.some(({ excecao }) => excecao) && Boolean(todosOsItens || named.length);
 }
 
+/** Whether an entry says itself what it gives, and not the rule as a whole. */
+export const hasOwnTerms = ({ descontoPercentual, discountValue, pagas }: DescontoItemJson): boolean =>
+  Boolean(descontoPercentual || discountValue || pagas);
+
+/** "Leve 3, pague 2": what each piece costs less, of whole threes alone. The cheapest are free. */
+function freePieces({ quantidadeMaiorQue, pagas }: DescontoItemJson, pieces: readonly Piece[]): [Piece, Cents][] {
+  const taken = Number(quantidadeMaiorQue);
+  const quantity = pieces.reduce((sum, piece) => sum + piece.quantity, 0);
+  let free = Math.floor(quantity / taken) * (taken - Number(pagas));
+  const price = ({ gross, quantity: count }: Piece) => gross / count;
+  return pieces
+    .toSorted((a, b) => price(a) - price(b))
+    .map((piece) => {
+      const part = Math.min(free, piece.quantity);
+      free -= part;
+      return [piece, Math.round(price(piece) * part)];
+    });
+}
+
 interface Reduced {
   piece: Piece;
   /** The rule's entry for the item; missing: the rule's general discount applies. */
@@ -169,7 +188,7 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
     const entry = ranked.find((candidate) => matches(candidate, piece));
     if (!entry) return [];
     const own = piece.parts ? { ...piece, gross: piece.gross - piece.parts } : piece;
-    return [{ piece: own, entry: entry.descontoPercentual || entry.discountValue ? entry : undefined }];
+    return [{ piece: own, entry: hasOwnTerms(entry) ? entry : undefined }];
   });
 }
 
@@ -185,6 +204,13 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   const percentOfEntry = ({ entry = rule }: Reduced) => Number(entry.descontoPercentual ?? 0);
   for (const { piece, entry } of reduced)
     if (entry?.discountValue) give(piece, lineTotal(entry.discountValue, piece.quantity));
+  for (const [entry, members] of Map.groupBy(reduced, (each) => each.entry))
+    if (entry?.pagas)
+      for (const [piece, part] of freePieces(
+        entry,
+        members.map(({ piece }) => piece),
+      ))
+        if (part) give(piece, part);
   for (const [percent, members] of Map.groupBy(reduced, percentOfEntry)) {
     if (percent <= 0) continue;
     const group = members.map(({ piece }) => piece);
@@ -206,7 +232,10 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   if (isCapped) parts = share(cap, parts);
   const inMoney = Number(rule.descontoValor ?? 0) > 0;
   const percents = reduced
-    .filter(({ piece, entry }) => !isCapped && !entry?.discountValue && (entry || !inMoney) && !taken?.get(piece.id))
+    .filter(
+      ({ piece, entry }) =>
+        !isCapped && !entry?.discountValue && !entry?.pagas && (entry || !inMoney) && !taken?.get(piece.id),
+    )
     .map((each) => [each.piece.id, percentOfEntry(each)] as const);
   return {
     rule,

@@ -42,6 +42,7 @@ import {
 } from "./coupons.ts";
 import {
   bestOf,
+  hasOwnTerms,
   holds,
   isActive,
   isCoupon,
@@ -91,6 +92,7 @@ function largestPercent(
       Number(descontoPercentual ?? 0),
       ofSale,
       ...entries.map((entry) => Number(entry.descontoPercentual ?? 0)),
+      ...entries.map(({ pagas, quantidadeMaiorQue }) => (pagas ? 100 - (100 * pagas) / quantidadeMaiorQue! : 0)),
       ...ofUnits,
     ),
   );
@@ -228,7 +230,9 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
       throw invalid("Cada item da regra precisa de um produto, um serviço ou uma categoria.", "desconto.itens");
   if (!todosOsItens && !included.length)
     throw invalid("Escolha os itens ou as categorias da regra, ou deixe valer para todos os itens.", "desconto.itens");
-  const givesByEntry = !todosOsItens && included.some((entry) => entry.descontoPercentual || entry.discountValue);
+  const givesByEntry = !todosOsItens && included.some(hasOwnTerms);
+  if (included.some(({ pagas, quantidadeMaiorQue = 0 }) => pagas && pagas >= quantidadeMaiorQue))
+    throw invalid('Em "leve 3, pague 2", a quantidade paga é menor que a quantidade a partir de.', "desconto.itens");
   if (!descontoPercentual && !descontoValor && !givesByEntry)
     throw invalid("Informe o desconto da regra.", "desconto.descontoPercentual");
   if (!isTime(record.horaInicio) || !isTime(record.horaFim))

@@ -15,7 +15,7 @@ export const itemKinds = [
 const giftOf = ({ descontoPercentual, descontoValor, itens = [] }: DescontoJson): string => {
   if (descontoPercentual) return `${Number(descontoPercentual).toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
   if (descontoValor) return formataDinheiro(descontoValor);
-  return itens.some((item) => item.descontoPercentual || item.discountValue) ? "por item" : "";
+  return itens.some((item) => item.descontoPercentual || item.discountValue || item.pagas) ? "por item" : "";
 };
 
 const usesOf = ({ coupon }: DescontoJson): string =>
@@ -78,6 +78,7 @@ export class DescontoItemService extends BaseService<DescontoItemJson> {
       quantidadeMaiorQue: null,
       descontoPercentual: null,
       discountValue: null,
+      pagas: null,
     };
     return { ...empty, excecao: false } as unknown as DescontoItemJson;
   }
