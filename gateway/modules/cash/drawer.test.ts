@@ -301,6 +301,21 @@ const own: Example[] = [
     },
     stands,
   })),
+  ...([undefined, "stays"] as const).map((to): Example => ({
+    name: `counts cash once where two cashiers change places at noon: their closings ${to ? "were accepted" : "wait"}`,
+    steps: async ({ sell, open, count, accept, inSales, inSafe }) => {
+      sell("lia", 200);
+      sell("rui", 195);
+      const counts = [await count("lia", 200), await count("rui", 195)];
+      if (to) for (const one of counts) await accept(one, to);
+      await open("lia", 195);
+      await open("rui", 200);
+      const evening = [await count("lia", 195), await count("rui", 200)];
+      for (const one of to ? evening : [...counts, ...evening]) await accept(one, "safe");
+      return [inSafe(), inSales()];
+    },
+    stands: [395, 0],
+  })),
   {
     name: "counts cash once where two shifts hand the drawer to each other, day after day",
     steps: async ({ sell, open, count, accept, inSafe, inSales, found }) => {

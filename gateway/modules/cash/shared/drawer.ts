@@ -216,15 +216,21 @@ export function takeOver(context: Context, turn: TurnoCaixaJson, amount: Cents, 
   const gaveta = drawerOf(turn);
   let missing = Math.max(0, amount);
   if (!missing) return 0;
+  // Two who change places: whoever opened first has left just so much of her count.
+  const swapped = turns(context)
+    .list({ match: { aberto: true, comAbertura: true } })
+    .map(drawerOf)
+    .find((other) => other !== gaveta && addCents(waitingIn(context, other).map(inHand)) === amount);
   const heir = heirOf(context, gaveta);
   const others = [...new Set(countedBeside(context, turn).map((closing) => drawerOfClosing(context, closing)))]
     .map((other) => ({ other, there: liesIn(context, other) }))
     .map((one) => ({ ...one, fit: Number(one.there === amount) || Number(one.other === heir) / 2 }))
     .filter(({ fit }) => fit || !isSure)
     .toSorted((a, b) => b.fit - a.fit);
-  for (const { other, there } of others) {
+  for (const { other, there } of swapped ? [{ other: swapped, there: amount }] : others) {
     const part = Math.min(missing, there);
-    useCounted(context, other, part - Math.max(0, mustHold(context, other)), `troco para ${turn.operadorNome}`);
+    const counted = other === swapped ? part : part - Math.max(0, mustHold(context, other));
+    useCounted(context, other, counted, `troco para ${turn.operadorNome}`);
     carry(
       context,
       part,
