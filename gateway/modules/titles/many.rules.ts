@@ -4,7 +4,7 @@ import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operat
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
@@ -144,27 +144,57 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
 
 // --- Settling many titles
 
-const settle = (context: Context, { withdrawnBefore, ...payment }: Payment & { withdrawnBefore?: boolean }) =>
+interface Settlement extends Payment {
+  withdrawnBefore?: boolean;
+  /** The one title of which only a part is paid. */
+  inPart?: { id: string; valor: number };
+}
+
+const settle = (context: Context, { withdrawnBefore, inPart, ...payment }: Settlement) =>
   named(context, (title) => {
-    const booked = bookPayment(context, title.id!, paidThen(context, title, payment, withdrawnBefore));
+    const own = inPart?.id === title.id ? { ...payment, valor: inPart!.valor } : payment;
+    const booked = bookPayment(context, title.id!, paidThen(context, title, own, withdrawnBefore));
     tellWithoutMoney(context, booked.title, booked.payment);
     return booked;
   });
 const settleTitles = inPieces("settlement", "Faturamento conjunto de contas", settle);
 
+/** What an amount pays of somebody's debts: those that fall due first, and of the last one what is left. */
+function paidBy(list: readonly ContasJson[], amount: Cents): { paid: ContasJson[]; inPart?: Settlement["inPart"] } {
+  if (new Set(list.map(({ pessoaId, tipoMoeda }) => `${pessoaId} ${tipoMoeda}`)).size > 1)
+    throw invalid("Para pagar só uma parte, escolha contas de uma pessoa só.", "valor");
+  const paid: ContasJson[] = [];
+  let left = amount;
+  for (const title of list.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
+    if (!left) break;
+    paid.push(title);
+    const { total } = debtOn(title);
+    if (left < total) return { paid, inPart: { id: title.id!, valor: fromCents(left) } };
+    left -= total;
+  }
+  return { paid };
+}
+
 rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   const { ids: wanted = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
   const { withdrawnBefore } = request;
   if (!formaPagamentoId && !cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "formaPagamentoId");
-  const list = readTitles(context, wanted, "baixa");
-  demandOpen(list);
+  const chosen = readTitles(context, wanted, "baixa");
+  demandOpen(chosen);
   // Refuse if the total debt has changed since the user saw it, such as by another payment.
-  const owed = list.reduce((total, title) => total + debtOn(title).total, 0);
+  const owed = chosen.reduce((total, title) => total + debtOn(title).total, 0);
   if (toCents(request.divida) && toCents(request.divida) !== owed)
     throw invalid(
-      `A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), list[0]!.tipoMoeda)}. Nada foi registrado: abra as contas de novo e confira o valor.`,
+      `A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), chosen[0]!.tipoMoeda)}. Nada foi registrado: abra as contas de novo e confira o valor.`,
       "divida",
     );
+  const amount = toCents(request.valor);
+  if (amount > owed)
+    throw invalid(
+      `As contas somam ${formataDinheiro(fromCents(owed), chosen[0]!.tipoMoeda)}. O valor é maior.`,
+      "valor",
+    );
+  const { paid: list, inPart } = amount ? paidBy(chosen, amount) : { paid: chosen };
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
   const payment = {
@@ -176,6 +206,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
     dataHora,
     fixedFeeOn: ids[0],
     withdrawnBefore,
+    inPart,
   } as const;
   askForWithdrawals(context, list, payment, withdrawnBefore);
   const method = methodOf(context, formaPagamentoId);

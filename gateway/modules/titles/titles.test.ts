@@ -117,6 +117,25 @@ it("settles several titles together or none, and names the one in the way", asyn
   expect(contas).toMatchObject({ situacao: "QUITADO", totalPago: 120, obs: "Pago no balcão" });
 });
 
+it("takes less than somebody owes for several titles: what falls due first is paid first", async () => {
+  const due = (days: number) => startOf(addDays(today(), days));
+  const owes = (valor: number, days: number, pessoaId = "lucia") =>
+    create({ valor, vencimento: due(days), pessoaId, pessoaNome: "Lúcia" });
+  const list = [await owes(11.18, 20), await owes(31.53, 2), await owes(54.8, 5)];
+  const before = await balance();
+  const pay = (ids: unknown[], valor: number) =>
+    outcome(
+      send("/contas/faturamento-conjunto", { ids, valor, formaPagamentoId: cash.id, tipo: "rec", divida: 97.51 }),
+    );
+  const ids = list.map(({ id }) => id);
+  expect(await pay(ids, 97.52)).toContain("somam R$");
+  expect(await pay(ids, 50)).toBe("done");
+  expect(ids.map((id) => admin.records(ContasSchema).get(id!).divida ?? 0)).toEqual([11.18, 0, 36.33]);
+  expect(await balance()).toBeCloseTo(before + 50);
+  const other = await owes(61.18, 1, "rui");
+  expect(await pay([ids[2], other.id], 10)).toContain("uma pessoa só");
+});
+
 it("settles thousands while others go on, and names what a colleague has paid meanwhile", async () => {
   const list = await Promise.all([11, 12, 13, 14].map((valor) => create({ valor })));
   const before = await balance();

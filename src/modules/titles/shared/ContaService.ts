@@ -60,6 +60,8 @@ export interface JointSettlement {
     caixa?: Named | null;
     cartaCreditoId?: string;
     valorParcial?: number | null;
+    /** Less than the sum of several titles. */
+    valor?: number;
     /** The sum that the window showed. */
     divida?: number;
   };
@@ -474,10 +476,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
 
   executaFaturamentoConjunto({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
     if (faturamento.valorParcial != null) return this.recebeParcial({ filtro, faturamento }, once);
-    const { formaPagamento, caixa, cartaCreditoId = "", divida = 0 } = faturamento;
+    const { formaPagamento, caixa, cartaCreditoId = "", divida = 0, valor } = faturamento;
     const request = {
       ids: filtro.ids,
       divida,
+      ...(valor && { valor }),
       ...(formaPagamento?.id && { formaPagamentoId: formaPagamento.id, formaPagamentoNome: formaPagamento.nome ?? "" }),
       ...(caixa?.id && { caixaId: caixa.id, caixaNome: caixa.nome ?? "" }),
       cartaCreditoId,
