@@ -352,11 +352,10 @@ it("a unit that was sold before it came gets its number once it is there, and go
     outcome(shop.call(ana, "POST", "/serial-control", { serial: { productId: produtoId, serialNumber } }));
   expect(await name("LP1")).toContain("Não há Guitarra");
   moveStock(ana, { origem: "NFE_ENTRADA", origemId: "guitarra" }, [{ lineId: "1", produtoId, quantidade: 1 }]);
-  expect([await name("LP1"), await name("LP2")]).toEqual(["done", expect.stringContaining("já têm número")]);
-  const line = { produtoId, quantidade: 1, serial: { serialNumbers: ["LP1"] } };
-  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/g`, { product: line, known: { produtoId, quantidade: 1 } });
+  expect([await name("LP1"), await name("LP2")]).toEqual(["done", expect.stringContaining("Não há Guitarra")]);
   const [unit] = ana.records(SerialSchema).list({ match: { productId: produtoId } });
   expect([unit!.status, stockOf(produtoId)]).toEqual(["SERIAL_STATUS_SOLD", 0]);
+  expect((await read(id)).produtos![0]!.serial).toEqual({ ids: [unit!.id], serialNumbers: ["LP1"] });
 });
 
 it("a unit that is named in the place of another one leaves, and the other one can be sold again", async () => {
