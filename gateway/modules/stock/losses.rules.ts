@@ -1,7 +1,8 @@
-import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
+import { sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import { between } from "../../core/filter.ts";
 import { tellLosses } from "./shared/losses.ts";
 
@@ -54,5 +55,28 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
     // An entry at next to nothing makes goods cheap for as long as it stands.
     const { custoMedio = 0, precoCusto = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
     return { userId, cost: gone * Math.max(custoUnitario, custoMedio, precoCusto) };
+  });
+});
+
+/** An entry that is taken back on a later day may have been sold or counted since; entered again on that day, it was only corrected. */
+tellLosses("Entradas desfeitas em outro dia, em 28 dias, pelo custo", (context, from, until) => {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const moved = movements.list({
+    match: { origem: sourcesWhere("isPurchase") },
+    conditions: between("createdAt", from, until),
+    limit: 0,
+  });
+  const keyOf = ({ createdAt = "", produtoId }: MovimentoEstoqueJson) => `${produtoId} ${dayOf(createdAt)}`;
+  const entered = Map.groupBy(
+    moved.filter(({ estornadoPorId, estornoDeId, tipo }) => tipo === "ENTRADA" && !estornadoPorId && !estornoDeId),
+    keyOf,
+  );
+  const isLate = ({ createdAt = "", estornoDeId = "", tipo }: MovimentoEstoqueJson) =>
+    tipo === "SAIDA" && estornoDeId && dayOf(movements.find(estornoDeId)?.createdAt ?? createdAt) < dayOf(createdAt);
+  return [...Map.groupBy(moved.filter(isLate), keyOf)].map(([key, own]) => {
+    const quantityOf = (all: readonly MovimentoEstoqueJson[] = []) =>
+      all.reduce((total, { quantidade = 0 }) => total + quantidade, 0);
+    const { custoUnitario = 0, userId } = own[0]!;
+    return { userId, cost: Math.max(0, quantityOf(own) - quantityOf(entered.get(key))) * custoUnitario };
   });
 });

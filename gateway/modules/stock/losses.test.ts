@@ -1,11 +1,12 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { tellWeek } from "../../core/dayNotices.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
-import { moveStock } from "./shared/moveStock.ts";
+import { moveStock, reverseStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 beforeAll(async () => void (shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }])));
@@ -58,4 +59,39 @@ it("goods that a colleague has written off stand in the word of the week, and ag
     expect.stringMatching(/: Bruno R\$\s108,00$/),
     expect.stringMatching(/: Bruno R\$\s288,00$/),
   ]);
+});
+
+it("so do goods of an entry that he takes back days later, and those of a note for which nobody pays", async () => {
+  const bruno = shop.as("bruno");
+  const ana = shop.as("loja.admin");
+  const start = Date.now() + 100 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const entry = (origemId: string) => ({ origem: "COMPRA", origemId }) as const;
+  const enter = (id: string) =>
+    moveStock(ana, entry(id), [{ lineId: "1", produtoId: "cafe", quantidade: 20, custoUnitario: 36 }]);
+  for (const id of ["taken", "corrected", "same day"]) enter(id);
+  reverseStock(bruno, entry("same day"));
+  vi.setSystemTime(start + 86_400_000);
+  reverseStock(bruno, entry("taken"));
+  vi.setSystemTime(start + 2 * 86_400_000);
+  reverseStock(bruno, entry("corrected"));
+  enter("again");
+  const leave = (pagamentos: NfePagamentoJson[], more: NfeJson = {}) => {
+    const note = ana
+      .records(NfeSchema)
+      .create({ tipo: "nfe", tipoOperacao: "s", pagamentos, userId: "bruno", ...more });
+    const line = { lineId: "1", produtoId: "cafe", quantidade: -5 };
+    moveStock(bruno, { origem: "NFE", origemId: note.id! }, [line]);
+  };
+  leave([{ tipoPagamento: "SEM PAGAMENTO", valor: 0 }]);
+  leave([{ tipoPagamento: "PIX", valor: 300 }]);
+  leave([], { origens: ["pedido:1"] });
+  vi.setSystemTime(start + 7 * 86_400_000);
+  await tellWeek(ana);
+  vi.useRealTimers();
+  const { body } = inboxOf(ana, "loja.admin").find(
+    ({ createdAt = "" }) => Date.parse(createdAt) > start + 6 * 86_400_000,
+  )!;
+  expect(body).toMatch(/^Entradas desfeitas em outro dia, .*: Bruno R\$\s720,00$/m);
+  expect(body).toMatch(/^Saídas por notas sem pagamento .*: Bruno R\$\s180,00$/m);
 });
