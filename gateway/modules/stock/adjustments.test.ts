@@ -326,8 +326,10 @@ it("what was sold without a batch is settled when the batch is counted", async (
   expect([stock("creme"), ana.records(BatchSchema).get(batch.id!).quantity]).toEqual([10, 10]);
 });
 
+/** What follows has another time than what was before. */
+const pause = () => new Promise((done) => setTimeout(done, 5));
+
 it("a unit that a count misses and a customer takes afterwards is not gone twice, nor found twice when it came in later", async () => {
-  const pause = () => new Promise((done) => setTimeout(done, 5));
   product("balanca", 0, { hasSerialControl: true });
   move("balanca", 3, { serial: { serialNumbers: ["B1", "B2", "B3"] } });
   move("balanca", -1, { serial: { serialNumbers: ["B3"] } });
@@ -357,6 +359,7 @@ it("takes a unit that is counted in another location along, and never has it twi
     ajusteId,
     produto: { id: "a", produtoId: "celular", quantidade: 2, serial: { serialNumbers: ["C1", "C2"] } },
   });
+  await pause();
   // Sold from where it was booked, before the count was finished.
   move("celular", -1, { serial: { serialNumbers: ["C2"] } });
   await ask("/finaliza", { ajusteId });
