@@ -673,6 +673,9 @@ it("a supplier takes what he owes for returned goods off his next boleto, though
   const bank = makeBank();
   const bill = owe("pag", "Borracha Aurora", 1469.33, { vencimento: startOf(ago(0)) });
   const { pessoaId, pessoaNome } = titles(ana).get(bill);
+  // The bank's line for this one is read later.
+  const before = { key: "2", descricao: "Conta", valor: 1469.32, vencimento: startOf(ago(14)), pessoaId, pessoaNome };
+  const [earlier] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [before]);
   const [credit] = makeTitles(ana, { tipo: "rec", origem: "DEVOLUCAO_COMPRA", origemId: newId() }, [
     { key: "credito", descricao: "Mercadorias devolvidas", valor: 192, pessoaId, pessoaNome },
   ]);
@@ -680,6 +683,7 @@ it("a supplier takes what he owes for returned goods off his next boleto, though
   expect(await launched(bank, -1277.33)).toMatch(/192,00 que não saíram são o que deve/);
   expect(await launched(bank, -1277.33, "SIM")).toBe("done");
   expect([isPaid(bill), isPaid(credit!.id!), bank.balance()]).toEqual([true, true, -1277_33]);
+  expect(isPaid(earlier!.id!)).toBe(false);
 });
 
 it("wages come with the commissions of the month before, however many sales brought them", async () => {

@@ -10,8 +10,9 @@ function settledWith(asked: Asked, invoices: readonly Invoice[]): SameMoney | un
   const person = invoices[0]?.person;
   const otherWay = person ? invoicesOf(context, { ...line, valor: -line.valor! }, person) : [];
   if (!otherWay.length) return undefined;
-  for (const place of invoices.keys()) {
-    const owing = invoices.slice(0, place + 1);
+  // Those that are due first; or one alone, such as a boleto whose line is read before that of the one before it.
+  const together = invoices.map((_, place) => invoices.slice(0, place + 1));
+  for (const owing of [...together, ...invoices.slice(1).map((one) => [one])]) {
     const kept = owedIn(owing) - paid;
     const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
     if (!settled) continue;
