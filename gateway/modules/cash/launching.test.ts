@@ -188,6 +188,35 @@ it("boletos that the bank credits in one sum pay their debts, also without a wal
   expect([isPaid(one), isPaid(two), isPaid(open), bank.balance()]).toEqual([true, true, false, 964_00]);
 });
 
+it("boletos of a day are found among many others, also where one was paid weeks late", async () => {
+  const bank = makeBank();
+  const slip = (days: number) => ({ tipoPagamento: "BOLETO", vencimento: startOf(ago(days)) });
+  const paid = [owe("rec", "Padaria Trigal", 1557.6, slip(20)), owe("rec", "Caio Vilaça", 369.91, slip(9))];
+  const others = Array.from({ length: 14 }, (_, place) => owe("rec", `Cliente ${place}`, 803.17 + place ** 3, slip(1)));
+  await bank.says([0, 1927.51, "LIQUIDACAO COBRANCA"]);
+  expect(await launched(bank, 1927.51)).toMatch(/1.927,51 faltam em .+ e .+/);
+  expect(await launched(bank, 1927.51, "SIM")).toBe("done");
+  expect([paid.every(isPaid), others.some(isPaid)]).toEqual([true, false]);
+});
+
+it("card sales that come in a line each are paid one by one, though their company keeps more than was agreed", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(0)) };
+  const sales = [207.06, 98.6, 621.18].map((valor) => owe("rec", "Quasar Card", valor, sold));
+  const come = [98.46, 620.31, 206.77];
+  await bank.says(...come.map((valor): [number, number, string] => [0, valor, "QUASAR CARD VENDAS"]));
+  const paid: boolean[][] = [];
+  for (const valor of come) {
+    expect(await launched(bank, valor, "SIM")).toBe("done");
+    paid.push(sales.map(isPaid));
+  }
+  expect(paid).toEqual([
+    [false, true, false],
+    [false, true, true],
+    [true, true, true],
+  ]);
+});
+
 it("a line that somebody else has matched meanwhile takes no other line with it", async () => {
   const bank = makeBank();
   owe("rec", "Olavo Pinho", 127.3);

@@ -73,6 +73,12 @@ export interface Line {
   words: readonly string[];
 }
 
+/** How people tell a debt or money from others, and whose it is. */
+export interface Looks {
+  looks: string;
+  who?: string;
+}
+
 interface Debt {
   id: string;
   who: Named;
@@ -91,6 +97,8 @@ export class Company {
   readonly lines: Line[] = [];
   /** Everybody and everything that has a name of its own in the system. */
   readonly names: string[] = [];
+  /** Of whatever has been open or entered so far, by its id. */
+  readonly looks = new Map<string, Looks>();
   readonly town: Town;
   private readonly choice: Choice;
   private readonly plans = new Map<Day, (() => Promise<void>)[]>();

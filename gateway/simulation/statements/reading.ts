@@ -9,7 +9,7 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { Refusal } from "../../core/errors.ts";
 import { cents } from "../sales.ts";
-import type { Company, Line } from "./company.ts";
+import type { Company, Line, Looks } from "./company.ts";
 
 export const outcomes = [
   "right by itself",
@@ -32,9 +32,10 @@ export interface Read {
 }
 
 /** What is open or lies elsewhere, and what stands in the bank's account: how much it is, and how people tell it from others. */
-type Seen = Map<string, { cents: number; looks: string; who?: string; isAccount?: boolean }>;
+type Seen = Map<string, Looks & { cents: number; isAccount?: boolean }>;
 
-async function look({ town }: Company): Promise<Seen> {
+async function look(company: Company): Promise<Seen> {
+  const { town } = company;
   const seen: Seen = new Map();
   for (const { id = "", pessoaNome, divida, vencimento = "" } of await town.list<ContasJson>("/contas/list", {
     situacao: "PENDENTE",
@@ -53,6 +54,7 @@ async function look({ town }: Company): Promise<Seen> {
   }
   for (const { id = "", valor } of await town.list<MovimentoCaixaJson>("/movimento-caixa/list", { caixa: "bank" }))
     seen.set(id, { cents: cents(valor), looks: `entered ${valor}` });
+  for (const [id, { looks, who }] of seen) company.looks.set(id, { looks, who });
   return seen;
 }
 
@@ -73,6 +75,7 @@ interface Fault {
  * so will any money of that amount that was entered before.
  */
 function faultOf(
+  { looks }: Company,
   lines: readonly Line[],
   stored: readonly ExtratoLancamentoJson[],
   before: Seen,
@@ -80,11 +83,11 @@ function faultOf(
 ): Fault | undefined {
   const textOf = (ids: Iterable<string>) =>
     [...ids]
-      .map((id) => before.get(id)?.looks ?? id)
+      .map((id) => looks.get(id)?.looks ?? id)
       .toSorted()
       .join(", ") || "new";
   const whoseOf = (ids: Iterable<string>) =>
-    [...new Set([...ids].map((id) => before.get(id)?.who ?? id))].toSorted().join();
+    [...new Set([...ids].map((id) => looks.get(id)?.who ?? id))].toSorted().join();
   const moreOf = (id: string) => (after.get(id)?.cents ?? 0) - before.get(id)!.cents;
   const changed = [...before.keys()].filter((id) => moreOf(id));
   const known = stored.flatMap(movementsOf).filter((id) => before.has(id));
@@ -153,12 +156,27 @@ export async function readLines(company: Company, lines: readonly Line[]): Promi
   let now = await look(company);
   const left = new Map<string, Line>();
   const stored = await linesOf(company, {});
-  for (const [place, line] of lines.entries()) {
-    const own = stored.find(({ documento }) => documento === `${line.day}${place}`)!;
+  const waiting = lines.map((line, place) => ({
+    line,
+    own: stored.find(({ documento }) => documento === `${line.day}${place}`)!,
+  }));
+  // Nobody can tell lines apart that read alike: what was matched at once is any of them.
+  const textOf = ({ day, text, cents: amount }: Line) => `${day} ${text} ${amount}`;
+  const isMatched = ({ own }: (typeof waiting)[number]) => own.situacao !== "PENDENTE";
+  for (const alike of Map.groupBy(waiting, ({ line }) => textOf(line)).values()) {
+    const meant = alike.map(({ line }) => line);
+    for (const one of alike.toSorted((a, b) => Number(isMatched(b)) - Number(isMatched(a)))) {
+      const fitting = isMatched(one)
+        ? meant.findIndex((line) => !faultOf(company, [line], [one.own], before, before))
+        : 0;
+      [one.line] = meant.splice(Math.max(0, fitting), 1) as [Line];
+    }
+  }
+  for (const { line, own } of waiting) {
     if (own.situacao === "PENDENTE") left.set(own.id!, line);
     // What an import does to one line can't be told from what it does to others: only what was entered before is matched by it.
     else {
-      const fault = faultOf([line], [own], before, before);
+      const fault = faultOf(company, [line], [own], before, before);
       read.push({
         line,
         talk: [own.contrapartida ?? "", fault?.text ?? ""],
@@ -175,6 +193,7 @@ export async function readLines(company: Company, lines: readonly Line[]): Promi
     const done = [...left].filter(([id]) => !open.has(id));
     const own = (await Promise.all(done.map(([id]) => linesOf(company, { id })))).flat();
     const fault = faultOf(
+      company,
       done.map(([, line]) => line),
       own,
       now,

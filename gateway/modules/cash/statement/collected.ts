@@ -14,7 +14,7 @@ import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts"
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
-import { comingTo } from "./groups.ts";
+import { fewestTo } from "./groups.ts";
 import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { CARDS } from "./names.ts";
@@ -55,10 +55,13 @@ export const ofBroughtDebts: Recogniser = (asked) => {
   };
 };
 
+/** Boletos are still paid so many days after they were due. */
+const LATE_DAYS = 60;
+
 /** Such debts that are due around the line's day, the nearest first. */
 function dueAround({ context, line }: Asked, match: Record<string, string>): readonly Invoice[] {
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data));
-  return openInvoices(context, line, match, [NEAR.title, NEAR.title]).toSorted(
+  return openInvoices(context, line, match, [LATE_DAYS, NEAR.title]).toSorted(
     (one, other) => apart(one) - apart(other),
   );
 }
@@ -70,7 +73,7 @@ function paidIn({ paid }: Asked, open: readonly Invoice[]): readonly Invoice[] {
     ({ due, title }: Invoice) => `${dayOf(due!)} ${title?.planoContaId}`,
   ];
   const whole = keys.flatMap((key) => [...Map.groupBy(open, key).values()]).find((own) => owedIn(own) === paid);
-  return whole ?? comingTo(paid, open, owedOf) ?? [];
+  return whole ?? fewestTo(paid, open, owedOf);
 }
 
 interface Slip {

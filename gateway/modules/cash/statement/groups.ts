@@ -112,6 +112,33 @@ export function comingTo<One>(
   return undefined;
 }
 
+function someTo<One>(
+  amount: Cents,
+  all: readonly One[],
+  amountOf: (one: One) => Cents,
+  size: number,
+): One[] | undefined {
+  if (!size) return amount ? undefined : [];
+  for (const [place, one] of all.entries()) {
+    const left = amount - amountOf(one);
+    const others = left >= 0 && someTo(left, all.slice(place + 1), amountOf, size - 1);
+    if (others) return [one, ...others];
+  }
+  return undefined;
+}
+
+/** As few as possible that come to an amount. Two come to it by chance less often than more of them, so they are sought among more. */
+export function fewestTo<One>(amount: Cents, all: readonly One[], amountOf: (one: One) => Cents): readonly One[] {
+  const sums = 2 ** mostFor(amount);
+  for (let size = 1; size <= all.length; size++) {
+    let [among, count] = [size, 1];
+    while (among < all.length && count <= sums) count = (count * ++among) / (among - size);
+    const found = someTo(amount, all.slice(0, among), amountOf, size);
+    if (found) return found;
+  }
+  return [];
+}
+
 /** The lines of a day that come to an amount together, if that is most of what went on it, such as everybody's wages. */
 export function mostOf<One>(amount: Cents, day: readonly One[], amountOf: (one: One) => Cents): readonly One[] {
   const more = addCents(day.map(amountOf)) - amount;

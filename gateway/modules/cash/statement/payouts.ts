@@ -381,6 +381,15 @@ function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
   return Math.abs(found.kept) <= found.sales.length || (isOwnDay && found.kept > 0) ? found : undefined;
 }
 
+/** Where each sale of a day comes in a line of its own, the fee of all tells which one this line brings. */
+function saleOf({ come }: Money, day: Payout): Payout[] {
+  const fee = day.kept / owedIn(day.sales);
+  const apart = ({ owed }: Invoice) => Math.abs(owed * (1 - fee) - come);
+  const [sale] = day.sales.toSorted((one, other) => apart(one) - apart(other));
+  if (!sale || day.isMore || apart(sale) > day.sales.length) return [];
+  return [{ ...day, sales: [sale], kept: sale.owed - come }];
+}
+
 /** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
 function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Payout | undefined {
   const isAhead = /\bantecipa/.test(wordsOf(line));
@@ -416,7 +425,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
     ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
     ...possible.flatMap((own) => withMore(money, own)),
-    ...shared.map((one) => ({ ...one, inAll, doubt: one.doubt + KNOWN })),
+    ...shared.flatMap((one) => [{ ...one, inAll, doubt: one.doubt + KNOWN }, ...saleOf(money, one)]),
   ]);
 }
 
