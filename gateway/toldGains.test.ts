@@ -27,8 +27,9 @@ import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
-import { tellWeek } from "./core/dayNotices.ts";
+import { tellWeek, type Note } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
+import type { JsonObject } from "./core/protoJson.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { authorOf } from "./modules/orders/authors.ts";
@@ -1600,6 +1601,8 @@ it("what leaves a sale counts for who has taken it out, though the next customer
   expect(takenOut({ produtos }, rest, "eva")).toEqual({});
 });
 
+const note: Note = (kind, id, data) => boss.store.put(kind, "loja", { id, data: data as JsonObject });
+
 it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {
   const weights = new Weights();
   for (let plate = 0; plate < 40; plate++)
@@ -1613,14 +1616,16 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
     habits.add("left", "Ana", 9_00, 100_00);
     habits.add("left", "Ivo", 0, 100_00);
   }
-  expect([...weights.lines(boss), ...habits.lines(boss)]).toEqual([]);
+  expect([...weights.lines(boss), ...habits.lines(boss, note)]).toEqual([]);
   // Nor does somebody hide what he does by typing a few thousand too much, or by trifles.
   for (const more of [Array<number>(2).fill(206_700_00), Array<number>(12).fill(4_90)]) {
     const others = new Habits();
     for (const part of [...Array<number>(9).fill(379_60), ...more]) others.add("cancelled", "Ana", part);
     for (let slip = 0; slip < 3; slip++) others.add("cancelled", "Ivo", 189_80);
     for (const name of ["Ana", "Ivo"]) others.add("cancelled", name, 0, 5_000_00);
-    expect(others.lines(boss)).toEqual([expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/)]);
+    expect(others.lines(boss, note)).toEqual([
+      expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/),
+    ]);
   }
 });
 
@@ -1632,7 +1637,7 @@ it("colleagues differ: the same one is conspicuous again after six weeks, or wit
     const habits = new Habits();
     for (let slip = 0; slip < times; slip++) habits.add("cancelled", "Rui", 100_00);
     for (const name of ["Rui", "Eva"]) habits.add("cancelled", name, 0, 2_000_00);
-    return habits.lines(boss).length;
+    return habits.lines(boss, note).length;
   };
   const told = [linesAfter(0, 6), linesAfter(7, 6), linesAfter(14, 13), linesAfter(56, 6)];
   vi.useRealTimers();

@@ -338,10 +338,13 @@ function textOfWeek(
   return shorten(lines.join("\n"), MOST_OF_WEEK);
 }
 
+/** Keeps what a line has told, as `store.put` does, but only together with the notice: what fails in between is told the next day. */
+export type Note = (kind: string, id: string, data: object) => void;
+
 interface WeekLine {
   permission: Permission;
   /** What happened between two moments, or "". */
-  textOf: (context: Context, from: string, until: string) => string | Promise<string>;
+  textOf: (context: Context, from: string, until: string, note: Note) => string | Promise<string>;
 }
 const weekLines: WeekLine[] = [];
 /** Adds a line to the word of the week, about what no notice of a day can tell: that somebody has not done something. */
@@ -357,8 +360,12 @@ export async function tellWeek(context: Context): Promise<void> {
   if (last > weekAgo) return;
   const [longAgo, weeksAgo] = [KNOWN_DAYS, USUAL_DAYS].map((days) => startOf(addDays(dayOf(last), -days)));
   const lines: { permission: Permission; text: string }[] = [];
-  for (const { permission, textOf } of weekLines) lines.push({ permission, text: await textOf(context, last, until) });
+  const notes: Parameters<Note>[] = [];
+  const note: Note = (...one) => void notes.push(one);
+  for (const { permission, textOf } of weekLines)
+    lines.push({ permission, text: await textOf(context, last, until, note) });
   context.transaction(() => {
+    for (const [kind, id, data] of notes) store.put(kind, orgId, { id, data: data as JsonObject });
     const told = structuredClone(known?.told ?? {}) as unknown as Record<string, ToldSums>;
     for (const user of members(context)) {
       const userId = user.id!;

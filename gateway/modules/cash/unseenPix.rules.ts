@@ -10,7 +10,7 @@ import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
+import { joinWeek, type Note } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { isStanding } from "./shared/movements.ts";
 import { lines, withoutLines } from "./shared/statementLines.ts";
@@ -58,13 +58,13 @@ interface Unseen {
 }
 
 /** What the till has brought to an account, and no line has. One that waits for an answer may be it. */
-function unseenIn(context: Context, caixaId: string, week: Period): Unseen {
+function unseenIn(context: Context, caixaId: string, week: Period, note: Note): Unseen {
   const { store, orgId } = context;
   const last = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data", direction: "DESC" }] });
   const from = String(store.get(SEEN, orgId, caixaId)?.data.until ?? week[0]);
   const covered = [week[1], startOf(addDays(dayOf(last?.data ?? from), -ON_THE_WAY))].toSorted()[0]!;
   const until = covered > from ? covered : from;
-  store.put(SEEN, orgId, { id: caixaId, data: { until } });
+  note(SEEN, caixaId, { until });
   const receivedBy = (match: Partial<MovimentoCaixaJson>, [since, before]: Period = [from, until]) =>
     context
       .records(MovimentoCaixaSchema)
@@ -110,10 +110,12 @@ function named(what: string, unseen: readonly MovimentoCaixaJson[]): string[] {
 
 joinWeek({
   permission: "financeiro.fechamento_caixa.aceita",
-  textOf: (context, ...week) => {
-    const period = week.map((moment) => new Date(Date.parse(moment) - DAYS).toISOString()) as unknown as Period;
+  textOf: (context, since, before, note) => {
+    const period = [since, before].map((moment) =>
+      new Date(Date.parse(moment) - DAYS).toISOString(),
+    ) as unknown as Period;
     const accounts = context.records(CaixaSchema).list();
-    const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, period));
+    const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, period, note));
     return [
       ...named(
         "Pix do caixa que o extrato não tem",

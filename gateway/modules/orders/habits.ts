@@ -7,8 +7,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { goesOn, someOf } from "../../core/dayNotices.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
+import { goesOn, someOf, type Note } from "../../core/dayNotices.ts";
 
 interface Habit {
   what: string;
@@ -157,17 +156,14 @@ export class Habits {
   }
 
   /** What is conspicuous in this week, or in the last four. */
-  lines({ store, orgId }: Context): string[] {
+  lines({ store, orgId }: Context, note: Note): string[] {
     const day = today();
     const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
     const before = known.filter(([last]) => last > addDays(day, -7 * WEEKS) && last < day);
     const ofWeek = (all: readonly Share[]): Share[] =>
       [...joined(all).values()].map((one) => ({ ...one, dearest: one.each!.slice(0, 1) }));
     const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
-    store.put(KNOWN, orgId, {
-      id: "weeks",
-      data: { ...Object.fromEntries(before), [day]: now } as unknown as JsonObject,
-    });
+    note(KNOWN, "weeks", { ...Object.fromEntries(before), [day]: now });
     const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as Told;
     const lineOf = (what: string, { names, by }: Found): string => {
       const news = by.filter(({ name, each = [] }) => {
@@ -189,7 +185,7 @@ export class Habits {
       const percent = OF_MONTH * (limits.percent ?? 0);
       return lineOf(`${what} em quatro semanas`, compared(all, { ...limits, times: OFTEN, percent }, lately)) || [];
     });
-    store.put(KNOWN, orgId, { id: "told", data: told as unknown as JsonObject });
+    note(KNOWN, "told", told);
     return lines;
   }
 }

@@ -204,7 +204,7 @@ function bookedIn(context: Context, from: string, until: string): Map<string, Ce
  */
 joinWeek({
   permission,
-  textOf: (context, from, until) => {
+  textOf: (context, from, until, note) => {
     const [habits, weights, numbers] = [new Habits(), new Weights(), new RepeatedNumbers()];
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
@@ -268,6 +268,6 @@ joinWeek({
     // With whoever only receives, and has taken out nothing, no customer changes his mind: salesmen are no worse than he.
     for (const [name, cents] of received)
       for (const habit of UNPAID) if (writers.has(name) || habits.has(habit, name)) habits.add(habit, name, 0, cents);
-    return [...habits.lines(context), ...weights.lines(context), ...numbers.lines()].join("\n");
+    return [...habits.lines(context, note), ...weights.lines(context), ...numbers.lines()].join("\n");
   },
 });

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { tellWeek } from "../../core/dayNotices.ts";
+import { joinWeek, tellWeek } from "../../core/dayNotices.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
@@ -94,4 +94,27 @@ it("so do goods of an entry that he takes back days later, and those of a note f
   )!;
   expect(body).toMatch(/^Entradas desfeitas em outro dia, .*: Bruno R\$\s720,00$/m);
   expect(body).toMatch(/^Saídas por notas sem pagamento .*: Bruno R\$\s180,00$/m);
+});
+
+it("what a word of the week would have told that failed half way stands in the next one", async () => {
+  const ana = shop.as("loja.admin");
+  let fails = true;
+  joinWeek({
+    permission: "vendas.pedido.estorno",
+    textOf: () => {
+      if (fails) throw new Error("half way");
+      return "";
+    },
+  });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 200 * 86_400_000 });
+  const line = { lineId: "1", produtoId: "cafe", quantidade: -10 };
+  moveStock(shop.as("bruno"), { origem: "AJUSTE", origemId: "half way" }, [line]);
+  vi.setSystemTime(Date.now() + 86_400_000);
+  await expect(tellWeek(ana)).rejects.toThrow("half way");
+  fails = false;
+  await tellWeek(ana);
+  vi.useRealTimers();
+  expect(inboxOf(ana, "loja.admin").map(({ body }) => body)).toContainEqual(
+    expect.stringMatching(/: Bruno R\$\s360,00$/m),
+  );
 });

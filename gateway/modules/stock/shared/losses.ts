@@ -9,7 +9,6 @@ import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/
 import type { Context } from "../../../core/context.ts";
 import { goesOn, joinWeek } from "../../../core/dayNotices.ts";
 import { mayHear } from "../../../core/notifications.ts";
-import type { JsonObject } from "../../../core/protoJson.ts";
 
 interface Loss {
   userId?: string;
@@ -28,7 +27,7 @@ type Told = Record<string, { day: string; cents: Cents }>;
 export function tellLosses(what: string, lossesIn: (context: Context, from: string, until: string) => Loss[]): void {
   joinWeek({
     permission,
-    textOf: (context, _from, until) => {
+    textOf: (context, _from, until, note) => {
       const { store, orgId } = context;
       const told = structuredClone(store.get(TOLD, orgId, what)?.data.told ?? {}) as unknown as Told;
       const losses = lossesIn(context, startOf(addDays(dayOf(until), -DAYS)), until);
@@ -42,7 +41,7 @@ export function tellLosses(what: string, lossesIn: (context: Context, from: stri
         return { name: user.name, cents };
       });
       if (!news.length) return "";
-      store.put(TOLD, orgId, { id: what, data: { told: told as unknown as JsonObject } });
+      note(TOLD, what, { told });
       const names = news
         .toSorted((one, other) => other.cents - one.cents)
         .map(({ name, cents }) => `${name} ${formataDinheiro(fromCents(cents))}`);
