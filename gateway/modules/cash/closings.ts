@@ -210,8 +210,12 @@ function findLeft(context: Context, turn: TurnoCaixaJson, counted: FechamentoCai
 
 const DAY = 86_400_000;
 
-/** Each day some coins are missing or too much. */
+/** Each day some coins are missing or too much, and a busy till gives wrong change: up to a hundredth of what it took. */
 const COINS = 200;
+const OF_TAKINGS = 0.01;
+/** So much calls in any case, and so does each further time that small amounts of some weeks have come to it. */
+const WRONG_CHANGE = 20_00;
+const WEEKS = 28 * DAY;
 
 const uneven = defineEvent({
   key: "financeiro.fechamento.diferenca",
@@ -285,6 +289,25 @@ function soldByOffice(context: Context, { turnoId = "", operadorId }: Fechamento
     .reduce((total, { valor }) => total + toCents(valor), 0);
 }
 
+/** Whether small amounts that this operator has lacked, or had too much, come to so much again with this one. */
+function hasAddedUp(
+  context: Context,
+  { id, operadorId, dataHoraFinal = "" }: FechamentoCaixaJson,
+  cents: Cents,
+): boolean {
+  const since = new Date(Date.parse(dataHoraFinal) - WEEKS).toISOString();
+  const former = closings(context)
+    .list({
+      match: { operadorId, situacao: ["PENDENTE", "ACEITO"] },
+      conditions: between("dataHoraFinal", since, dataHoraFinal),
+    })
+    .filter((closing) => closing.id !== id)
+    .map(({ diferenca }) => toCents(diferenca))
+    .filter((one) => one < 0 === cents < 0 && Math.abs(one) < WRONG_CHANGE)
+    .reduce((total, one) => total + Math.abs(one), 0);
+  return Math.floor((former + Math.abs(cents)) / WRONG_CHANGE) > Math.floor(former / WRONG_CHANGE);
+}
+
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
@@ -309,7 +332,8 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
       : paidWithOther(context, closing);
   const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
-  const isQuiet = amounts.every(([amount]) => toCents(amount) <= COINS);
+  const small = Math.max(COINS, Math.min(OF_TAKINGS * toCents(closing.apurado), WRONG_CHANGE - 1));
+  const isQuiet = amounts.every(([amount]) => toCents(amount) <= small) && !hasAddedUp(context, closing, cents);
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet });
 }
 

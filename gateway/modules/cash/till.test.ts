@@ -526,3 +526,15 @@ it("prints the day of an account under its new name, and takes no money for one 
     outcome(call(ana, "POST", "/movimento-caixa/transferencia", { caixaOrigemId, caixaDestinoId, valor: 30 }));
   expect([await move(safe, id), await move(id, safe)]).toEqual([expect.stringContaining("está inativa"), "done"]);
 });
+
+it("calls once for each R$ 20 that wrong change comes to", async () => {
+  let called = 0;
+  for (const day of Array.from({ length: 10 }).keys()) {
+    await post("abertura", {});
+    sell(`change ${day}`, 900_00, "DINHEIRO");
+    const { id } = await closeTill(894);
+    called += Number(!inboxOf(ana, ana.user.id!).find(({ actionUrl }) => actionUrl?.endsWith(id!))!.read);
+    await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true });
+  }
+  expect(called).toBe(3);
+});
