@@ -6,10 +6,12 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { lineTotal } from "../../../src/core/money/money.ts";
+import { companiesWith } from "../../core/access/orgGroups.ts";
 import { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import type { Store } from "../../core/store.ts";
 
 const lowered = defineEvent({
   key: "produtos.preco.baixou_e_voltou",
@@ -24,19 +26,18 @@ const [FAR, DAYS] = [2 / 3, 7];
 
 const priceOf = (product: ProdutoJson): number => product.valorUnitario ?? 0;
 
-followRecords((store, { typeName }, { org, id, author, before }) => {
-  if (typeName !== ProdutoSchema.typeName || !author.id || !before) return;
-  const { nome, ...product } = (store.get(typeName, org, id)?.data ?? {}) as ProdutoJson;
-  const low = priceOf(before as ProdutoJson);
+/** What a company has sold for less, if the price has just come back there. */
+function tellBack(store: Store, orgId: string, id: string, low: number): void {
+  const [now, ...earlier] = store.versions(ProdutoSchema.typeName, orgId, id);
+  const { nome, ...product } = (now?.data ?? {}) as ProdutoJson;
   if (priceOf(product) * FAR < low) return;
-  const [, ...earlier] = store.versions(typeName, org, id);
   const dearer = earlier.findIndex(({ data }) => priceOf(data as ProdutoJson) > low);
   const [fall, former] = [earlier[dearer - 1], earlier[dearer]];
   if (!fall || !former || Date.now() - Date.parse(fall.at) > DAYS * 86_400_000) return;
   const usual = Math.min(priceOf(product), priceOf(former.data as ProdutoJson));
   const by = new Context(store).users.find(fall.userId);
   if (!by || usual * FAR < low) return;
-  const context = new Context(store, { orgId: org, user: by });
+  const context = new Context(store, { orgId, user: by });
   const sold = context.records(MovimentoEstoqueSchema).sum("quantidade", {
     match: { produtoId: id, tipo: "SAIDA", origem: "VENDA", estornadoPorId: undefined },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: fall.at }],
@@ -47,4 +48,12 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     actionUrl: `/produtos?id=${id}`,
     callsNobody: true,
   });
+}
+
+followRecords((store, desc, { org, id, author, before }) => {
+  if (desc.typeName !== ProdutoSchema.typeName || !author.id || !before) return;
+  const low = priceOf(before as ProdutoJson);
+  if (priceOf(store.get(desc.typeName, org, id)?.data ?? {}) * FAR < low) return;
+  // Companies that share their products sell at the same price, also for a friend of whoever has set it elsewhere.
+  for (const orgId of companiesWith(store, desc, org)) tellBack(store, orgId, id, low);
 });
