@@ -19,7 +19,16 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
-import { bookPayment, cancelPayment, dateBack, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
+import {
+  bookPayment,
+  cancelPayment,
+  dateBack,
+  lowerPayable,
+  makeTitles,
+  removeTitle,
+  titles,
+} from "../titles/shared/titles.ts";
+import { transferMoney } from "./shared/movements.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { openBooks } from "./shared/standardChart.ts";
@@ -197,6 +206,44 @@ it("boletos of a day are found among many others, also where one was paid weeks 
   expect(await launched(bank, 1927.51)).toMatch(/1.927,51 faltam em .+ e .+/);
   expect(await launched(bank, 1927.51, "SIM")).toBe("done");
   expect([paid.every(isPaid), others.some(isPaid)]).toEqual([true, false]);
+  for (const id of others) removeTitle(ana, titles(ana).get(id));
+});
+
+it("money that went to another account has the line that names it, though somebody was sent as much on that day", async () => {
+  const bank = makeBank();
+  const savings = ana.records(CaixaSchema).create({ nome: "Reserva Ipê", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" });
+  transferMoney(ana, {
+    ...{ from: bank.caixaId, to: savings.id!, source: "TRANSFERENCIA", sourceId: "ipe" },
+    items: [{ amount: 1000_00, tipoPagamento: "PIX" }],
+  });
+  await bank.says([0, -1000, "TRANSFERENCIA PIX DES: CARLOS MOURA"], [0, -1000, "TRANSF RESERVA IPE"]);
+  expect((await bank.lines("CONCILIADO")).map(({ descricao }) => descricao)).toEqual(["TRANSF RESERVA IPE"]);
+});
+
+it("a card company pays what is due today, and not a sale of nearly that amount days ahead", async () => {
+  const bank = makeBank();
+  const sold = (days: number) => ({ tipoPagamento: "CARTAO CREDITO", vencimento: startOf(ago(days)) });
+  const due = [125.74, 125.74].map((valor) => owe("rec", "Quasar Card", valor, sold(0)));
+  const ahead = owe("rec", "Quasar Card", 251.48, sold(-4));
+  await bank.says([0, 251.48, "QUASAR CARD VENDAS CREDITO"]);
+  expect(await bank.suggests()).toEqual([]);
+  expect(await launched(bank, 251.48, "SIM")).toBe("done");
+  expect([...due, ahead].map(isPaid)).toEqual([true, true, false]);
+  removeTitle(ana, titles(ana).get(ahead));
+});
+
+it("who rounds down what is due today pays that, and no part of what he has owed for weeks", async () => {
+  const bank = makeBank();
+  const customer = { pessoaId: ana.records(PersonSchema).create({ name: "Ivo Tranquilino" }).id };
+  const [old, now] = [
+    owe("rec", "Ivo Tranquilino", 369.72, { ...customer, vencimento: startOf(ago(38)) }),
+    owe("rec", "Ivo Tranquilino", 297.43, customer),
+  ];
+  await bank.says([0, 295, "PIX RECEBIDO IVO TRANQUILINO"]);
+  expect(await launched(bank, 295)).toMatch(/297,43 faltam em .+ 295,00 pagam uma parte/);
+  expect(await launched(bank, 295, "SIM")).toBe("done");
+  expect([old, now].map((id) => titles(ana).get(id).totalPago ?? 0)).toEqual([0, 295]);
+  removeTitle(ana, titles(ana).get(old));
 });
 
 it("card sales that come in a line each are paid one by one, though their company keeps more than was agreed", async () => {

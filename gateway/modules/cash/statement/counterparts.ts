@@ -23,6 +23,7 @@ import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
 import { dayNumber, NEAR } from "./reach.ts";
+import { MOVED } from "./takingBack.ts";
 
 export function* counterparts(
   context: Context,
@@ -82,6 +83,13 @@ export const standingAround = (
     })
     .filter((one) => isStanding(one) && !one.sourceKey?.includes(id) && !isCorrection(context, one));
 
+/** Where money went that has only changed its place, or whence it came: banks name that account as they name people. */
+function otherAccount(context: Context, { source, sourceId, caixa }: MovimentoCaixaJson): string {
+  if (source !== MOVED) return "";
+  const both = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
+  return both.find((one) => one.caixa !== caixa)?.caixaNome ?? "";
+}
+
 /** Movements of the account that are not matched yet. */
 function* movementsOf(
   context: Context,
@@ -92,7 +100,8 @@ function* movementsOf(
   const match = { caixa: caixaId, valor: amounts.map(fromCents) };
   const found = context.records(MovimentoCaixaSchema).list({ match, conditions });
   for (const movement of withoutLines(context, found)) {
-    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "" } = movement;
+    const { id = "", valor, createdAt, descricao = "" } = movement;
+    const person = movement.pessoaNome || otherAccount(context, movement);
     const { tipoPagamento: way } = movement;
     if (!mayStand(context, movement)) continue;
     yield {

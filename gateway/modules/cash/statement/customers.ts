@@ -238,7 +238,7 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
 function isAbout(paid: Cents, own: Account): boolean {
   const amounts = [owedIn(own.map(withoutFine)), owedIn(own)];
   const [least, most] = [Math.min(...amounts), Math.max(...amounts)];
-  const rounded = paid % 10_00 ? 1_00 : Math.max(1_00, most / 100);
+  const rounded = paid % 5_00 ? 1_00 : Math.max(1_00, most / 100);
   return paid >= least - rounded && paid <= most + rounded;
 }
 
@@ -247,9 +247,9 @@ const isPart = (paid: Cents, owed: Cents): boolean => paid % 50_00 === 0 && paid
 
 /** A part of one debt, such as the deposit for a wedding. */
 const aPart =
-  (isLikely: (asked: Asked, owed: Cents) => boolean): Way =>
+  (isLikely: (asked: Asked, owed: Cents, one: Invoice) => boolean): Way =>
   (asked, account) => {
-    const own = account.find(({ owed }) => isLikely(asked, owed));
+    const own = account.find((one) => isLikely(asked, one.owed, one));
     return (
       own && {
         question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
@@ -260,6 +260,9 @@ const aPart =
   };
 
 const aHalf = aPart(isHalf);
+
+/** Nearly all of one that is due now: it was rounded down, or its fine left out. */
+const mostOfOne = aPart((asked, owed, one) => owed > asked.paid && isDueBy(asked, one) && isAbout(asked.paid, [one]));
 
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
@@ -278,6 +281,7 @@ type Ways = readonly (readonly [doubt: number, way: Way])[];
 const usualWays: Ways = [
   [0, exactly],
   [3, nearly],
+  [4, mostOfOne],
   [10, (asked, account) => (isHalf(asked, owedIn(account)) ? about(asked, account) : undefined)],
   [12, aHalf],
 ];

@@ -142,9 +142,10 @@ const ranked = (line: OpenLine, fitting: readonly Counterpart[]): Candidate[] =>
 export const candidatesFor = (line: OpenLine, fitting: readonly Counterpart[]): SugestaoJson[] =>
   ranked(line, fitting).map(({ proposal }) => proposal);
 
-/** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
+/** Counterparts are sought for all lines at once: others are near to this one alone if it names them. No card company pays before it has to. */
 const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
-  Math.abs(day - one.day) <= NEAR[one.isPunctual ? "movement" : one.kind] || isNamedIn(text, one.person);
+  (Math.abs(day - one.day) <= NEAR[one.isPunctual ? "movement" : one.kind] || isNamedIn(text, one.person)) &&
+  (one.operator === undefined || !one.isPunctual || day >= one.day);
 
 /** Payments of people whom as many lines name about that day: what names nobody is rather somebody else's. */
 const toldByName = (lines: readonly OpenLine[], counterparts: readonly Counterpart[]): ReadonlySet<string> =>
