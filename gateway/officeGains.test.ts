@@ -124,6 +124,26 @@ it("money that leaves without a supplier's paper, with what it is said to be for
   expect(await wordOfWeek()).toMatch(/Fábio R\$\s8\.400,00 \("Imobiliária Central, de novo"/);
 });
 
+it("small things are news when they add up to more than usual, and a usual payee stands beside no new one", async () => {
+  const { id: caixa } = boss.records(CaixaSchema).create({ nome: "Troco", tipo: "TIPO_CAIXA_DINHEIRO" });
+  const wordAfter = async (exits: Record<string, number>) => {
+    for (const [descricao, valor] of Object.entries(exits))
+      await post("/movimento-caixa", {
+        movimentoCaixa: { caixa, valor, operacao: "d", tipoPagamento: "DINHEIRO", descricao },
+      });
+    return /saídas.*: (.*)/.exec(await wordOfWeek())?.[1]?.replace(/\s/g, " ") ?? "";
+  };
+  expect(await wordAfter({ Padaria: 40, Chaveiro: 50 })).toBe("");
+  expect(await wordAfter({ Diarista: 150, Padaria: 60, Pilhas: 50 })).toBe(
+    'Fábio R$ 260,00 ("Diarista", "Padaria", "Pilhas")',
+  );
+  expect(await wordAfter({ Diarista: 150, Xerox: 70, Gás: 90 })).toBe("");
+  expect(await wordAfter({ Diarista: 150, Pintor: 300, Correio: 60 })).toBe('Fábio R$ 300,00 ("Pintor")');
+  expect(await wordAfter({ Lanche: 95, Tomada: 95, Vassoura: 95 })).toBe(
+    'Fábio R$ 285,00 ("Lanche", "Tomada", "Vassoura")',
+  );
+});
+
 it("another way to pay a supplier, in his record or in his bill, unless he was paid there before", async () => {
   const people = boss.records(PersonSchema);
   const { id: pessoaId = "" } = people.create({ name: "Torrefação Sul", contacts: [{ phone: "(31) 98888-1000" }] });

@@ -57,6 +57,8 @@ export interface DayEntry {
   callsNobody?: boolean;
   /** What he has written, by which a reader sees at once what it is about. */
   words?: string;
+  /** Who has got the money: of him alone it is news when he is new, or gets twice as much. */
+  payee?: string;
   /** Who has done it, if not who makes the call. */
   by?: UserJson;
   /** So much in a week is worth a line, if not the usual amount. */
@@ -130,6 +132,13 @@ function usualDay(context: Context, userId: string, daySumOf: string, least = 0)
   return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) * BUSY)]!;
 }
 
+/** What each payee has got on a day or in a week, and what is said of him. */
+type Paid = Record<string, { cents: Cents; said: string }>;
+function withPayment(paid: unknown, payee: string, said: string, amount: Cents): JsonObject {
+  const all = (paid ?? {}) as Paid;
+  return { ...all, [payee]: { cents: amount + (all[payee]?.cents ?? 0), said: inOneLine(said) } };
+}
+
 /** Tells who may hear of the event, or adds it to what they were told of this user today. `of`: "em devoluções". */
 export function tellOfDay(
   context: Context,
@@ -142,6 +151,7 @@ export function tellOfDay(
     callsNobody = false,
     isUsual = callsNobody,
     words,
+    payee,
     leastOfWeek,
     by: user = context.caller.user,
   }: DayEntry,
@@ -167,14 +177,16 @@ export function tellOfDay(
         by: user.name ?? "",
         of,
         ...(leastOfWeek && { leastOfWeek }),
+        ...(payee && { paid: withPayment(known.paid, payee, words ?? payee, amount) }),
         ...(ordinary !== undefined && { ordinary }),
         // One more than are read shows that there were others.
-        ...(words && {
-          words: [...new Set([...((known.words as string[] | undefined) ?? []), `"${inOneLine(words)}"`])].slice(
-            0,
-            MOST_NAMES + 1,
-          ),
-        }),
+        ...(words &&
+          !payee && {
+            words: [...new Set([...((known.words as string[] | undefined) ?? []), `"${inOneLine(words)}"`])].slice(
+              0,
+              MOST_NAMES + 1,
+            ),
+          }),
       },
     };
   };
@@ -225,8 +237,8 @@ const KNOWN_DAYS = 180;
 
 const AGAIN_DAYS = 42;
 /** Whether something goes on as it was told on a day: unless it is twice as much by now, that is no news for some weeks. */
-export const goesOn = (toldOn: Day, before: Cents, now: Cents): boolean =>
-  toldOn > addDays(today(), -AGAIN_DAYS) && now < 2 * before;
+export const goesOn = (toldOn: Day, before: Cents, now: Cents, days = AGAIN_DAYS): boolean =>
+  toldOn > addDays(today(), -days) && now < 2 * before;
 
 /** What was told of each colleague lately, by what it is about. */
 type ToldSums = Record<string, { day: string; cents: Cents }>;
@@ -243,6 +255,43 @@ function usualWeek(week: readonly NotificationJson[], lately: readonly Notificat
   return colleagues ? Math.max(untold(week), untold(lately) / WEEKS) / colleagues : 0;
 }
 
+interface Share {
+  own: readonly NotificationJson[];
+  cents: Cents;
+  /** Only what is news stands in it, with these payees. */
+  payees?: string[];
+}
+
+/**
+ * Of what somebody has paid, a payee is news who is new or gets twice as much, but not each of many small things: they are when they have
+ * doubled together, or go on for long, and so is what the usual payees get.
+ */
+function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
+  const key = String(own[0]!.data!.daySumOf);
+  let paid: JsonObject = {};
+  for (const { data } of own.toReversed())
+    for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
+      paid = withPayment(paid, payee, said, cents);
+  const isKnown = (place: string, cents: Cents, days?: number): boolean => {
+    const last = told[place];
+    return Boolean(last && goesOn(last.day, last.cents, cents, days));
+  };
+  const parts = Map.groupBy(Object.entries(paid as Paid), ([payee, { cents }]) => {
+    if (cents < WORTH_A_LOOK) return "small";
+    return isKnown(`${key} "${payee}"`, cents, KNOWN_DAYS) ? "usual" : "new";
+  });
+  const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
+  const news = (["new", "small", "usual"] as const).flatMap((kind) => {
+    const part = parts.get(kind) ?? [];
+    const [place, cents] = [kind === "small" ? `${key} small` : key, totalOf(part)];
+    if (kind !== "new" && (cents < WORTH_A_LOOK || isKnown(place, cents))) return [];
+    if (kind === "small") told[place] = { day: today(), cents };
+    return part;
+  });
+  for (const [payee, { cents }] of news.slice(0, MOST_NAMES)) told[`${key} "${payee}"`] = { day: today(), cents };
+  return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
+}
+
 /**
  * Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. In many shops each of
  * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks,
@@ -255,8 +304,9 @@ function sumsOfWeek(
   told: ToldSums,
 ): string[] {
   const day = today();
-  const isNews = (own: readonly NotificationJson[], cents: Cents): boolean => {
+  const isNews = ({ own, cents, payees }: Share): boolean => {
     const { of, daySumOf } = own[0]!.data!;
+    if (payees) return payees.length > 0;
     // Of what somebody has written, each new text is news.
     if (own.flatMap(wordsIn).some((text) => !known.includes(text))) return true;
     const last = told[String(daySumOf)];
@@ -268,21 +318,23 @@ function sumsOfWeek(
     Map.groupBy(notices, ({ data }) => String(data!.of)),
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
-        .map((own) => ({ own, cents: untold(own) }))
+        .map((own): Share => (own[0]!.data!.paid ? paidShare(own, told) : { own, cents: untold(own) }))
         .filter(({ own, cents }) => cents >= Number(own[0]!.data!.leastOfWeek ?? WORTH_A_LINE))
         .toSorted((one, other) => other.cents - one.cents);
-      const news = shares.filter(({ own, cents }) => isNews(own, cents));
+      const news = shares.filter(isNews);
       for (const { own, cents } of news) {
         const key = String(own[0]!.data!.daySumOf);
         const last = told[key];
         // A new text in a quiet week makes an ordinary one no news.
         if (!last || !goesOn(last.day, last.cents, cents)) told[key] = { day, cents };
       }
-      const names = (news.length ? shares : []).map(({ own, cents }) => {
+      const names = (news.length ? shares : []).map(({ own, cents, payees }) => {
         // What nobody has read yet comes first.
-        const words = [...new Set(own.flatMap(wordsIn))].toSorted(
-          (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
-        );
+        const words =
+          payees ??
+          [...new Set(own.flatMap(wordsIn))].toSorted(
+            (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
+          );
         const quoted = words.length ? ` (${someOf(words)})` : "";
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });

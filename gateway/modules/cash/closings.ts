@@ -289,12 +289,12 @@ function soldByOffice(context: Context, { turnoId = "", operadorId }: Fechamento
     .reduce((total, { valor }) => total + toCents(valor), 0);
 }
 
-/** Whether small amounts that this operator has lacked, or had too much, come to so much again with this one. */
-function hasAddedUp(
+/** What small amounts that this operator has lacked, or had too much, come to, if they have come to so much again with this one. */
+function addedUp(
   context: Context,
   { id, operadorId, dataHoraFinal = "" }: FechamentoCaixaJson,
   cents: Cents,
-): boolean {
+): Cents | undefined {
   const since = new Date(Date.parse(dataHoraFinal) - WEEKS).toISOString();
   const former = closings(context)
     .list({
@@ -305,7 +305,8 @@ function hasAddedUp(
     .map(({ diferenca }) => toCents(diferenca))
     .filter((one) => one < 0 === cents < 0 && Math.abs(one) < WRONG_CHANGE)
     .reduce((total, one) => total + Math.abs(one), 0);
-  return Math.floor((former + Math.abs(cents)) / WRONG_CHANGE) > Math.floor(former / WRONG_CHANGE);
+  const all = former + Math.abs(cents);
+  return Math.floor(all / WRONG_CHANGE) > Math.floor(former / WRONG_CHANGE) ? all : undefined;
 }
 
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
@@ -331,10 +332,14 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
     cents < 0
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
       : paidWithOther(context, closing);
-  const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
   const small = Math.max(COINS, Math.min(OF_TAKINGS * toCents(closing.apurado), WRONG_CHANGE - 1));
-  const isQuiet = amounts.every(([amount]) => toCents(amount) <= small) && !hasAddedUp(context, closing, cents);
-  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet });
+  const isSmall = amounts.every(([amount]) => toCents(amount) <= small);
+  const all = isSmall ? addedUp(context, closing, cents) : undefined;
+  const together = all
+    ? `Em quatro semanas ${cents < 0 ? "faltaram" : "sobraram"} ${formataDinheiro(fromCents(all))}, aos poucos. `
+    : "";
+  const body = `${calm}${together}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
+  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !all });
 }
 
 /** A bill that somebody else has entered as paid from the drawer may have been paid from his purse, and whoever counts knew of it. */

@@ -30,16 +30,18 @@ export const isOwnSlip = (
 
 export const tellPaidOut = (
   context: Context,
-  { what, amount, to, actionUrl, by }: { what: string; amount: Cents; to: string; actionUrl: string; by?: UserJson },
+  {
+    to,
+    isAgain,
+    ...entry
+  }: { what: string; amount: Cents; to: string; isAgain?: boolean; actionUrl: string; by?: UserJson },
 ): void =>
   tellOfDay(context, event, "em saídas sem nota do fornecedor", {
-    what,
-    amount,
-    actionUrl,
-    words: withoutDates(to),
+    ...entry,
+    payee: withoutDates(to),
+    words: `${withoutDates(to)}${isAgain ? ", de novo" : ""}`,
     leastOfWeek: 50_00,
     callsNobody: true,
-    by,
   });
 
 export const tellTypedExit = (context: Context, { id, valor, descricao = "", pessoaNome }: MovimentoCaixaJson): void =>

@@ -556,11 +556,11 @@ function tellUnprovenPart(context: Context, title: ContasJson, { valor, valorMul
   const { id, tipo, numero, origem, pessoaNome, descricao = "", userId = "" } = title;
   if (tipo !== "pag") return;
   const isTyped = !origem || titleSourceFacts(origem).gathers;
-  const isAgain = likeTitle(context, title, { situacao: ["QUITADO"] });
   tellPaidOut(context, {
     what: `Conta nº ${numero}`,
     amount: toCents(inReais(title, isTyped ? Number(valor) : sum([valorMulta, valorJuros]))),
-    to: `${pessoaNome || descricao}${isAgain ? ", de novo" : ""}`,
+    to: pessoaNome || descricao,
+    isAgain: Boolean(likeTitle(context, title, { situacao: ["QUITADO"] })),
     actionUrl: `/contas-pagar?id=${id}`,
     // Some are settled by themselves on their day.
     by: context.caller.user ?? context.users.find(userId),
