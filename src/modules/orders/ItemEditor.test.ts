@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { flushPromises, mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { expect, it, vi } from "vitest";
+import { httpClient } from "@/core/services/http";
+import ConsultaProduto from "@/modules/products/shared/ConsultaProduto.vue";
+import ItemEditor from "./ItemEditor.vue";
+import { PedidoService } from "./shared/PedidoService";
+
+it("a combo's juice that is exchanged for another one isn't made of the first one's fruit", async () => {
+  setActivePinia(createPinia());
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: {}, headers: {} } as never);
+  const service = new PedidoService("ped");
+  const juice = { id: "1", produtoId: "strawberry", quantidade: 1, composicao: [{ id: "2", produtoId: "pulp" }] };
+  const combo = { id: "a", produtoId: "combo", nome: "Combo", composto: true, quantidade: 1, composicao: [juice] };
+  service.setRecord({ id: "o", produtos: [combo] } as never);
+  service.produtosSchema.setRecord(combo as never);
+  const editor = mount(ItemEditor, {
+    props: { service, kind: "produtos", stored: (step) => step() },
+    global: { stubs: { ConsultaItem: true, ItemProduto: true, teleport: true } },
+  });
+  await flushPromises();
+  editor.findComponent({ name: "Grid" }).vm.$emit("change", [juice]);
+  await flushPromises();
+  const search = editor.findAllComponents(ConsultaProduto).find((one) => one.props("caption")?.startsWith("Trocar"));
+  search!.vm.$emit("selected", { id: "mango", nome: "Suco de manga", un: "UN" });
+  const [part] = service.produtosSchema.record.composicao!;
+  expect(part).toMatchObject({ produtoId: "mango", quantidade: 1, composicao: [] });
+});
