@@ -58,7 +58,10 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
   });
 });
 
-/** An entry that is taken back on a later day may have been sold or counted since; entered again on that day, it was only corrected. */
+/**
+ * An entry that is taken back on a later day may have been sold or counted since. Entered again on that day, it was only corrected; and of
+ * two like it on one day, one was a mistake.
+ */
 tellLosses("Entradas desfeitas em outro dia, em 28 dias, pelo custo", (context, from, until) => {
   const movements = context.records(MovimentoEstoqueSchema);
   const moved = movements.list({
@@ -71,8 +74,11 @@ tellLosses("Entradas desfeitas em outro dia, em 28 dias, pelo custo", (context, 
     moved.filter(({ estornadoPorId, estornoDeId, tipo }) => tipo === "ENTRADA" && !estornadoPorId && !estornoDeId),
     keyOf,
   );
-  const isLate = ({ createdAt = "", estornoDeId = "", tipo }: MovimentoEstoqueJson) =>
-    tipo === "SAIDA" && estornoDeId && dayOf(movements.find(estornoDeId)?.createdAt ?? createdAt) < dayOf(createdAt);
+  const isLate = ({ createdAt = "", estornoDeId = "", quantidade, tipo }: MovimentoEstoqueJson): boolean => {
+    const entry = tipo === "SAIDA" && estornoDeId ? movements.find(estornoDeId) : undefined;
+    if (!entry || dayOf(entry.createdAt!) === dayOf(createdAt)) return false;
+    return !entered.get(keyOf(entry))?.some((other) => other.quantidade === quantidade);
+  };
   return [...Map.groupBy(moved.filter(isLate), keyOf)].map(([key, own]) => {
     const quantityOf = (all: readonly MovimentoEstoqueJson[] = []) =>
       all.reduce((total, { quantidade = 0 }) => total + quantidade, 0);

@@ -70,9 +70,13 @@ it("so do goods of an entry that he takes back days later, and those of a note f
   const enter = (id: string) =>
     moveStock(ana, entry(id), [{ lineId: "1", produtoId: "cafe", quantidade: 20, custoUnitario: 36 }]);
   for (const id of ["taken", "corrected", "same day"]) enter(id);
+  const enterMany = (id: string) =>
+    moveStock(ana, entry(id), [{ lineId: "1", produtoId: "cafe", quantidade: 30, custoUnitario: 36 }]);
+  for (const id of ["once", "twice"]) enterMany(id);
   reverseStock(bruno, entry("same day"));
   vi.setSystemTime(start + 86_400_000);
   reverseStock(bruno, entry("taken"));
+  reverseStock(bruno, entry("twice"));
   vi.setSystemTime(start + 2 * 86_400_000);
   reverseStock(bruno, entry("corrected"));
   enter("again");
