@@ -234,4 +234,11 @@ it("whoever lowers what a cashier has counted, who hears of it at once", async (
   expect(await wordOfWeek()).toMatch(
     /Fábio baixou a contagem do fechamento .*Camila, Dinheiro: R\$\s800,00 → R\$\s650,00/,
   );
+  // A note counted twice is worth no line, but some of them are.
+  const lower = (informado: number) =>
+    post("/fechamento-caixa/apuracao", { ...change, apuracao: { informado } }, "PUT");
+  await lower(630);
+  expect(await wordOfWeek()).toBe("");
+  for (const informado of [610, 590, 575]) await lower(informado);
+  expect(await wordOfWeek()).toMatch(/Fábio baixou a contagem de caixas 3 vezes \(.*590,00 → R\$\s575,00/);
 });

@@ -40,6 +40,8 @@ export const someOf = (names: readonly string[]): string =>
 const WORTH_A_LOOK = 100_00;
 /** Less in a week is worth no line: some guests refuse the service fee, and some customers get a little off. */
 const WORTH_A_LINE = 200_00;
+/** Wrong change and slips come to as much in a week. */
+const LITTLE = 50_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
 const USUAL_DAYS = 28;
@@ -81,6 +83,8 @@ export interface DayCount {
   callsFrom?: number;
   /** So many stand in the word of the week, in place of two. */
   leastOfWeek?: number;
+  /** What it comes to, where a little money in a week is worth no line. */
+  amount?: Cents;
   /** Some do it every day, as with messages: as much as on other days is no news. */
   isHabit?: boolean;
 }
@@ -201,7 +205,7 @@ export function tellOfDay(
 export function countOfDay(
   context: Context,
   event: string,
-  { about, names, titleOf, callsFrom = 0, leastOfWeek = 2, isHabit = false }: DayCount,
+  { about, names, titleOf, callsFrom = 0, leastOfWeek = 2, amount, isHabit = false }: DayCount,
   userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
@@ -214,7 +218,10 @@ export function countOfDay(
       title: titleOf(count),
       line: `Por ${name}: ${someOf(names)}`,
       isNews,
-      data: { count, told: isNews ? count : told, leastOfWeek, isHabit },
+      data: {
+        ...{ count, told: isNews ? count : told, leastOfWeek, isHabit },
+        ...(amount !== undefined && { cents: amount + Number(known.cents ?? 0) }),
+      },
     };
   };
   for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
@@ -357,6 +364,7 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   const { leastOfWeek = 2, isHabit, daySumOf } = notices[0]!.data!;
   const count = total("count");
   if (count - total("told") < Number(leastOfWeek)) return [];
+  if (notices[0]!.data!.cents !== undefined && total("cents") < LITTLE) return [];
   const last = told[String(daySumOf)];
   if (isHabit && last && goesOn(last.day, last.cents, count)) return [];
   if (isHabit) told[String(daySumOf)] = { day: today(), cents: count };

@@ -118,8 +118,9 @@ const loweredByOthers = defineEvent({
 /** Whoever checks a count and says that there was less could have taken the rest, for which its operator answers. */
 function tellLess(
   context: Context,
-  { id, numero, operadorId, operadorNome }: FechamentoCaixaJson,
+  { numero, operadorId, operadorNome }: FechamentoCaixaJson,
   change: string,
+  amount: Cents,
 ): void {
   const { user } = context;
   if (operadorId === user.id) return;
@@ -133,9 +134,11 @@ function tellLess(
     context,
     loweredByOthers,
     {
-      about: id!,
+      about: "contagens",
       names: [`${operadorNome}, ${change}`],
-      titleOf: () => `${user.name} baixou a contagem do fechamento de caixa nº ${numero}`,
+      titleOf: (count) =>
+        `${user.name} baixou a contagem ${count === 1 ? `do fechamento de caixa nº ${numero}` : `de caixas ${count} vezes`}`,
+      amount,
       callsFrom: Infinity,
       leastOfWeek: 1,
     },
@@ -159,9 +162,10 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
       fechamentoCaixaId,
       isCounted ? compare(context, changedClosing) : changedClosing,
     );
-    if (toCents(informado) < toCents(entry.informado)) {
+    const less = toCents(entry.informado) - toCents(informado);
+    if (less > 0) {
       const [was, is] = [entry.informado, informado].map((value) => formataDinheiro(value));
-      tellLess(context, closing, `${modalityText(entry.modalidade)}: ${was} → ${is}`);
+      tellLess(context, closing, `${modalityText(entry.modalidade)}: ${was} → ${is}`, less);
     }
     // What is neither in the books nor counted has no line any more.
     return { apuracao: next.apuracoes!.find((other) => other.id === id) ?? line(entry.modalidade!, 0, 0) };
