@@ -63,6 +63,14 @@ it("leaves a boleto to the line that pays those of a day, and not to the Pix of 
   expect(proposals.map(({ valor, movimentoCaixaIds }) => [valor, movimentoCaixaIds?.length])).toEqual([[2116.8, 2]]);
 });
 
+it("leaves what a regular has paid to the line of his that pays it with more, and not to a stranger's Pix of the same amount", async () => {
+  const bank = makeBank();
+  for (const amount of [22, 12]) bank.books(1, amount, { pessoaNome: "Igor Matos", tipoPagamento: "PIX" });
+  await bank.says([3, 22, "PIX RECEBIDO BRUNA ALVES"], [1, 34, "PIX RECEBIDO IGOR MATOS"]);
+  const proposals = await bank.suggests();
+  expect(proposals.map(({ valor, movimentoCaixaIds }) => [valor, movimentoCaixaIds?.length])).toEqual([[34, 2]]);
+});
+
 it("money of boletos is there once, whether the statement is read first or the bank's file about them", async () => {
   const bank = makeBank();
   const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);

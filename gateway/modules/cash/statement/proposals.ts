@@ -3,27 +3,43 @@ import { setImmediate as breath } from "node:timers/promises";
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { inPortions } from "../../../core/pieces.ts";
+import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { counterparts, dueFirst } from "./counterparts.ts";
 import { choose } from "./groups.ts";
 import { isNextInstalment } from "./invoices.ts";
+import { isNamedIn, namesNobody } from "./names.ts";
 import { payersOf } from "./people.ts";
-import { isOtherWay, propose, type Counterpart } from "./singles.ts";
+import { isOtherWay, propose, type Counterpart, type OpenLine } from "./singles.ts";
 import { groupsAround, openLine } from "./groupsAround.ts";
 
 const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
 
-/** One counterpart for each line. Those are `doubtful` whose money came otherwise than the bank says. */
+/** Whether the line names somebody else than who has paid this, and another one names him: it may have several of his payments. */
+const isToldElsewhere = (line: OpenLine, { person }: Counterpart, open: readonly OpenLine[]): boolean =>
+  Boolean(person) &&
+  !namesNobody(line.text) &&
+  !isNamedIn(line.text, person) &&
+  open.some(
+    ({ amount, day, text }) =>
+      Math.sign(amount) === Math.sign(line.amount) &&
+      Math.abs(amount) > Math.abs(line.amount) &&
+      Math.abs(day - line.day) <= GROUP_DAYS &&
+      isNamedIn(text, person),
+  );
+
+/** One counterpart for each line. Those are `doubtful` whose money came otherwise than the bank says, or in another line. */
 async function singlesFor(
   context: Context,
   caixaId: string,
   open: readonly ExtratoLancamentoJson[],
 ): Promise<{ sure: SugestaoJson[]; doubtful: SugestaoJson[] }> {
   const byLine = new Map(open.map((line) => [line.id, line]));
+  const told = open.map(openLine);
   // A month of a large company takes long: others have their turn.
   const booked: Counterpart[] = [];
   await inPortions(counterparts(context, caixaId, open), (one) => void booked.push(one));
   const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
-  const proposed = propose(open.map(openLine), booked, payersOf(context, open));
+  const proposed = propose(told, booked, payersOf(context, open));
   const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
   const pairs = proposed.flatMap((pair) => {
     const line = byLine.get(pair.lancamentoId)!;
@@ -35,7 +51,8 @@ async function singlesFor(
   });
   const isDoubtful = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) => {
     const movement = byId.get(movimentoCaixaId);
-    return movement !== undefined && isOtherWay(openLine(byLine.get(lancamentoId)!), movement);
+    const line = openLine(byLine.get(lancamentoId)!);
+    return movement !== undefined && (isOtherWay(line, movement) || isToldElsewhere(line, movement, told));
   };
   return { sure: pairs.filter((pair) => !isDoubtful(pair)), doubtful: pairs.filter(isDoubtful) };
 }
