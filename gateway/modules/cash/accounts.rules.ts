@@ -4,18 +4,21 @@ import { onlyNumber } from "../../../src/core/format/text.ts";
 import { isForeign, isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { LEAST_CHANGE, MISCOUNTED } from "./closings.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
+import { firstCounts } from "./shared/drawer.ts";
+import { openDifference } from "./shared/fit.ts";
 import { postMovement } from "./shared/movements.ts";
 import { tellPaidOut } from "./shared/paidOut.ts";
-import { SHARED_DRAWER, turns } from "./shared/turns.ts";
+import { hasOwnTills, SHARED_DRAWER, turns } from "./shared/turns.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
   ...account,
@@ -65,6 +68,17 @@ function takeAsChange(context: Context, since: Day, opening: Cents): void {
   }
 }
 
+/** The first counts of several drawers may each have found a part of the opening balance; a few coins more or less belong to one of them. */
+function partsOf(context: Context, since: Day, opening: Cents): Cents[] {
+  const first = hasOwnTills(context) ? firstCounts(context, startOf(since)) : [];
+  const found = first
+    .map((closing) => addCents(openDifference(closing).values()))
+    .filter((cents) => cents >= LEAST_CHANGE);
+  const rest = opening - addCents(found);
+  if (!found.length || rest < -MISCOUNTED * found.length) return [opening];
+  return rest >= LEAST_CHANGE ? [...found, rest] : [found[0] + rest, ...found.slice(1)];
+}
+
 /** Books the opening balance of an account, which is neither income nor expense. */
 function keepOpening(
   context: Context,
@@ -83,17 +97,19 @@ function keepOpening(
         ];
   for (const [start, change, opening] of changes) {
     if (!change) continue;
-    const count = context.records(MovimentoCaixaSchema).count({ match: { source: "ABERTURA", sourceId: id } });
-    postMovement(context, {
-      account: id,
-      amount: change,
-      source: "ABERTURA",
-      sourceId: id,
-      key: `${id}:${count}`,
-      // One minute before the day begins, so that all movements of the day come after it.
-      createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
-      descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
-    });
+    for (const part of nome === SALES_ACCOUNT ? partsOf(context, start, change) : [change]) {
+      const count = context.records(MovimentoCaixaSchema).count({ match: { source: "ABERTURA", sourceId: id } });
+      postMovement(context, {
+        account: id,
+        amount: part,
+        source: "ABERTURA",
+        sourceId: id,
+        key: `${id}:${count}`,
+        // One minute before the day begins, so that all movements of the day come after it.
+        createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
+        descricao: known ? "Correção do saldo inicial" : "Saldo inicial",
+      });
+    }
     if (nome === SALES_ACCOUNT) takeAsChange(context, start, Math.max(0, opening));
   }
 }

@@ -7,7 +7,7 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
@@ -20,7 +20,7 @@ import { changeNotices, defineEvent, mayHear, members, notify } from "../../core
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, cashAccounts, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
-import { balanceOf } from "./shared/balances.ts";
+import { balanceOf, bounded } from "./shared/balances.ts";
 import { compare, forgetCount, recount } from "./shared/counted.ts";
 import {
   carry,
@@ -38,7 +38,7 @@ import {
   waitingIn,
 } from "./shared/drawer.ts";
 import { cashRest, correctionsOf, OTHER_KIND, UNBOOKED } from "./shared/explained.ts";
-import { openDifference } from "./shared/fit.ts";
+import { openDifference, type Difference } from "./shared/fit.ts";
 import {
   findMovement,
   isStanding,
@@ -48,7 +48,7 @@ import {
   transferMoney,
 } from "./shared/movements.ts";
 import { pixShown, trustBank } from "./shared/shownByBank.ts";
-import { foundIn } from "./shared/slips.ts";
+import { foundIn, slipsOf } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import {
@@ -131,6 +131,8 @@ export function bringBack(
     items: [{ tipoPagamento: "DINHEIRO", amount: part }],
     source: "ABERTURA",
     sourceId: turno.id!,
+    // One opening may find the change of several closings.
+    key: `${turno.id}:${id}`,
     turnoId: "",
     gaveta,
     descricao: `Troco que tinha ficado no caixa (fechamento nº ${numero})`,
@@ -139,7 +141,7 @@ export function bringBack(
 }
 
 /** Nobody has less change in a drawer, and nobody counts it so much wrongly. */
-const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
+export const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
 
 /**
  * An opening balance lies in no drawer until a count finds it: where everybody has a drawer of his own, and that of another account in which
@@ -150,44 +152,71 @@ function findOpening(context: Context, turn: TurnoCaixaJson, more: Cents): void 
   const about = { sourceId: turn.id!, descricao: "Saldo inicial, que estava no caixa" };
   const put = (amount: Cents, from: string) =>
     carry(context, amount, { gaveta: from, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
-  const shared = gaveta === SHARED_DRAWER ? 0 : Math.min(more, mustHold(context, SHARED_DRAWER));
+  const isWhole = (known: Cents) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED;
+  const left = gaveta === SHARED_DRAWER ? 0 : mustHold(context, SHARED_DRAWER);
+  const shared = isWhole(left) ? left : Math.min(more, left);
   if (shared > 0) return put(shared, SHARED_DRAWER);
   const whole = cashAccounts(context)
     .map((id) => toCents(findAccount(context, id)?.saldoInicial))
-    .find((known) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED);
+    .find(isWhole);
   if (whole) put(Math.min(whole, looseCash(context)), "");
+}
+
+/** How much cash a count has found beyond the books: cash lacks what was typed as such and paid by Pix or card. */
+const broughtIn = (found: Difference): Cents =>
+  addCents([...found].map(([kind, cents]) => (kind === "DINHEIRO" ? cents : Math.max(0, cents))));
+
+/** All closings of the day on which the newest of these was counted: a later shift of it has found other cash than the first. */
+function countedWith(context: Context, some: readonly FechamentoCaixaJson[]): FechamentoCaixaJson[] {
+  const newest = some
+    .map(({ dataHoraFinal = "" }) => dataHoraFinal)
+    .toSorted()
+    .at(-1);
+  const conditions = newest ? bounded("dataHoraFinal", ["GTE", startOf(dayOf(newest))]) : [];
+  return newest ? closings(context).list({ match: { situacao: ["PENDENTE", "ACEITO"] }, conditions }) : [];
 }
 
 /**
  * Where nobody has opened the till, only the count tells that change had stayed there, in this drawer or in that of the shift before. It is as
- * much as at the count before: anything else is rather a sale that nobody has entered.
+ * much as these drawers have had before: anything else is rather a sale that nobody has entered.
  */
-function findStayed(context: Context, turn: TurnoCaixaJson, counted: Cents): void {
+function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): void {
   const [gaveta, tipoPagamento] = [drawerOf(turn), "DINHEIRO"];
   const movements = context.records(MovimentoCaixaSchema);
   const changeIn = (turnoId = "") =>
     movements.list({ match: { turnoId, source: "ABERTURA", tipoPagamento } }).map(({ valor }) => toCents(valor));
   // A count that was rejected may have found it already.
   if (turn.comAbertura || changeIn(turn.id).length) return;
-  const more = counted - cashIn(context, turn);
-  const isFound = (known: Cents) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED;
+  const more = broughtIn(foundIn(slipsOf(context, turn, counted).totals, counted));
   // Just as much was typed as paid from there: that was hardly paid.
-  if (movements.exists({ match: { turnoId: turn.id!, tipoPagamento, valor: fromCents(-more) } })) return;
+  const paid = { turnoId: turn.id!, tipoPagamento, source: ["TITULO", "MANUAL"], valor: fromCents(-more) };
+  if (movements.exists({ match: paid })) return;
+  const isFound = (change: Cents) =>
+    change >= LEAST_CHANGE && change <= toCents(counted.dinheiro) + MISCOUNTED && Math.abs(more - change) <= MISCOUNTED;
   const last = lastCount(context, gaveta);
-  const change =
-    last &&
-    [...changeIn(last.turnoId), cashFound(last)].find((known) => known <= toCents(last.sangria) && isFound(known));
-  const handed = countedBeside(context, turn)
-    .filter(({ dataHoraFinal = "" }) => dataHoraFinal <= turn.inicio!)
-    .flatMap((other) => {
-      const there = liesIn(context, drawerOf(turns(context).get(other.turnoId!)));
-      return [there, ...changeIn(other.turnoId).filter((known) => known <= there)];
-    })
+  const beside = countedBeside(context, turn).filter(({ dataHoraFinal = "" }) => dataHoraFinal <= turn.inicio!);
+  const before = [...(last ? [last] : []), ...beside];
+  const known = countedWith(context, before)
+    .flatMap(({ turnoId, apuracoes, sangria }) => [
+      ...changeIn(turnoId),
+      broughtIn(openDifference({ apuracoes })),
+      toCents(sangria),
+    ])
+    .concat(toCents(accountOf(context).saldoInicial))
+    .filter(isFound);
+  const booked = before
+    .map((from) => ({ from, change: known.find((one) => one <= toCents(from.sangria)) }))
+    .find(({ change }) => change);
+  const handed = beside
+    .map(({ turnoId }) => liesIn(context, drawerOf(turns(context).get(turnoId!))))
+    .flatMap((there) => [there, ...known.filter((one) => one <= there)])
     .find(isFound);
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
-  const stayed = change ? bringBack(context, turn, change) : takeOver(context, turn, handed ?? 0);
+  const stayed = handed
+    ? takeOver(context, turn, handed)
+    : bringBack(context, turn, booked?.change ?? 0, 0, booked?.from);
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
-  if (!last && !stayed) findOpening(context, turn, counted - mustHold(context, gaveta));
+  if (!last && !stayed) findOpening(context, turn, more);
 }
 
 /**
@@ -375,7 +404,7 @@ export function closeTurn(
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
     const left = findLeft(context, turn, counted);
     const used = gatherCash(context, turn, left ? fromCents(left) : deAntes);
-    findStayed(context, turn, toCents(counted.dinheiro));
+    findStayed(context, turn, counted);
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
     const last = context.records(MovimentoCaixaSchema).first({
       match: { turnoId: turnIds(turn) },

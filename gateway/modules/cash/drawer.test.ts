@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
@@ -315,6 +316,50 @@ const own: Example[] = [
       return [inSafe(), inSales()];
     },
     stands: [395, 0],
+  })),
+  {
+    name: "opens with what the shift before has counted, while the own closing waits in the office",
+    steps: async ({ sell, open, count, accept, inSafe }) => {
+      sell("rui", 359);
+      const waits = await count("rui", 359);
+      sell("lia", 161);
+      await count("lia", 161);
+      await open("rui", 161);
+      await accept(waits, "safe");
+      return [(await count("rui", 161)).diferenca, inSafe()];
+    },
+    stands: [0, 359],
+  },
+  {
+    name: "finds the change that the evening's shift has left, though its closing was booked into the safe as a whole",
+    steps: async ({ sell, count, accept, inSafe, inSales }) => {
+      sell("lia", 100);
+      await accept(await count("lia", 300), "stays");
+      sell("rui", 50);
+      await accept(await count("rui", 350), "safe");
+      await pause(5);
+      sell("lia", 30);
+      return [(await count("lia", 230)).diferenca, inSafe() + inSales()];
+    },
+    stands: [0, 380],
+  },
+  ...(["before", "after"] as const).map((when): Example => ({
+    name: `finds a part of the opening balance in each drawer, typed ${when} their first counts`,
+    steps: async ({ people: { ana }, sell, count, accept, inSales }) => {
+      const { id } = accountOf(ana);
+      const updateMask = { paths: ["saldoInicial"] };
+      const type = () => call(ana, "PUT", `/caixas/${id}`, { id, caixa: { saldoInicial: 350 }, updateMask });
+      if (when === "before") await type();
+      // One of her sales was paid by Pix.
+      for (const amount of [80, 50]) sell("lia", amount);
+      sell("rui", 70);
+      const lia = await count("lia", 230, { pix: 50 });
+      for (const closing of [lia, await count("rui", 270)]) await accept(closing, "stays");
+      if (when === "after") await type();
+      const income = ana.records(MovimentoCaixaSchema).sum("valor", { match: { planoContaNome: TILL_SURPLUS } });
+      return [inSales(), income];
+    },
+    stands: [500, 0],
   })),
   {
     name: "counts cash once where two shifts hand the drawer to each other, day after day",
@@ -933,6 +978,13 @@ const whenTyped: Record<string, (shop: Shop, type: (amount?: number) => Promise<
     await type();
     sell("ana", 200);
     await accept(await count("ana", 500), "stays");
+  },
+  "wrongly, and corrected after the first closing": async ({ open, sell, count, accept }, type) => {
+    await type(3000);
+    await open("ana", 300);
+    sell("ana", 200);
+    await accept(await count("ana", 500), "stays");
+    await type();
   },
   "wrongly and taken back": async ({ open, sell }, type) => {
     await open("ana", 300);

@@ -18,7 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { bringBack, closeTurn, openQuestion, setApart } from "./closings.ts";
 import { accountOf, demandActive } from "./shared/accounts.ts";
-import { carry, countedBeside, looseCash, mustHold, takeOver, useCounted } from "./shared/drawer.ts";
+import { carry, countedBeside, inHand, looseCash, mustHold, takeOver, useCounted, waitingIn } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
 
@@ -105,8 +105,10 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cen
     return amount;
   }
   let missing = amount - left;
+  // What she has counted herself may lie in the office by now, if a colleague had the drawer since.
+  const isOwn = waitingIn(context, gaveta).some((closing) => inHand(closing) === missing);
+  if (!isOwn) missing -= takeOver(context, turno, missing, true);
   missing -= useCounted(context, gaveta, missing);
-  missing -= takeOver(context, turno, missing, true);
   const loose = Math.min(missing, looseCash(context));
   carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
   missing -= loose;

@@ -20,7 +20,16 @@ import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
-import { coverDrawer, drawerPlace, liesIn, mustHold, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
+import {
+  coverDrawer,
+  drawerPlace,
+  liesIn,
+  looseCash,
+  mustHold,
+  payingPlace,
+  SOME_DRAWER,
+  uncoverDrawer,
+} from "./drawer.ts";
 import { forgetExplanation } from "./explained.ts";
 import {
   isUncounted,
@@ -131,9 +140,11 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
     gaveta: isOfDrawer ? (gaveta ?? (id && drawerOf(turns(context).get(id)))) : "",
   });
   if (turnoId !== undefined) return inTurn(turnoId);
-  // An opening balance is there before any turn, and that of the till for its next count.
+  // An opening balance is there before any turn, and that of the till for its next count. What no opening has found there was never in it.
   if (isOpeningBalance(posting))
-    return account.nome === SALES_ACCOUNT ? { turnoId: "", gaveta: SHARED_DRAWER } : nowhere;
+    return account.nome !== SALES_ACCOUNT || (amount < 0 && !hasOwnTills(context) && looseCash(context) >= -amount)
+      ? nowhere
+      : { turnoId: "", gaveta: SHARED_DRAWER };
   // Only reais are counted in the till.
   const isOfTill =
     !isForeign(account.tipoMoeda) &&
