@@ -36,7 +36,7 @@ followRecords((store, desc, { org, id, author, before = {} }) => {
   const earlier = receiversOf(before);
   const others = [...store.select(desc, org, {})].filter((one) => one.id !== id);
   // A further way to pay names the company, or the key of the others.
-  const own = unpunctuated([context.orgs.get(org).cpfCnpj, ...others.flatMap(receiversOf)].join(" "));
+  const own = unpunctuated([context.orgs.find(org)?.cpfCnpj, ...others.flatMap(receiversOf)].join(" "));
   const names = receiversOf(entry.data).flatMap((now, place) => {
     const was = earlier[place];
     return now && now !== was && !own.includes(unpunctuated(now))
