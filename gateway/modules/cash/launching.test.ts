@@ -65,6 +65,19 @@ const launched = async (bank: TestBank, valor: number, answer = "") =>
   bank.launches((await bank.lines("PENDENTE")).find((line) => line.valor === valor)?.id, answer);
 const isPaid = (id: string) => titles(ana).get(id).situacao === "QUITADO";
 
+it("whoever follows the notice about a sale that was entered a week after its Pix was launched has its money once", async () => {
+  const bank = makeBank();
+  await bank.says([15, 22, "PIX RECEBIDO BRUNA ALVES"]);
+  const [line] = await bank.lines("PENDENTE");
+  await bank.launches(line!.id);
+  bank.books(8, 22, { source: "PEDIDO", descricao: "Pedido Nº 35: Pix", tipoPagamento: "PIX" });
+  const { avisos } = await bank.says([1, 9, "PIX RECEBIDO ANA REIS"]);
+  expect(avisos?.join()).toContain("desfaça essa linha e lance-a de novo");
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  expect(await bank.launches(line!.id)).toMatch(/^MESMO_DINHEIRO: R\$.22,00 já estão em .+: Pedido Nº 35: Pix/);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 22_00]);
+});
+
 it("money that went from one account of the company to another is neither expense nor income", async () => {
   const [from, to, other] = [makeBank(), makeBank(), makeBank()];
   await from.says([1, -1041, "TED ENVIADA"], [1, -77, "TED ENVIADA"]);

@@ -109,7 +109,7 @@ export const bookedIn = (asked: Asked, place = "", text = "", day?: string, cent
   `${asked.money(cents)} já estão em "${place}": ${text} (${day}).`;
 
 /** Matches the line with a movement for just its money. */
-const standsFor = (asked: Asked, movement: MovimentoCaixaJson, person?: string): SameMoney => {
+export const standsFor = (asked: Asked, movement: MovimentoCaixaJson, person?: string): SameMoney => {
   const { id, caixa, caixaNome, descricao, createdAt } = movement;
   return {
     question: bookedIn(asked, caixaNome, descricao, [person, onDay(createdAt)].filter(Boolean).join(", ")),

@@ -9,8 +9,8 @@ import { accountOf } from "../shared/accounts.ts";
 import { around } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
-import { onDay } from "./asked.ts";
-import { bringHere, mayBeHere } from "./booked.ts";
+import { onDay, type Recogniser } from "./asked.ts";
+import { bringHere, mayBeHere, standsFor } from "./booked.ts";
 import { match } from "./matching.ts";
 import { ofSender } from "./people.ts";
 import { AGAIN_DAYS, dayNumber, NEAR } from "./reach.ts";
@@ -86,6 +86,7 @@ function paymentsSince(
     .list({
       match: { valor, source: ["PEDIDO", "TITULO"] },
       conditions: around([line.data!], NEAR.movement, AGAIN_DAYS),
+      orderBy: [{ fieldName: "createdAt" }],
     })
     .filter(
       (one) =>
@@ -136,6 +137,15 @@ function namelessSince(
   );
   return payment && !others.length && !isAwaited(context, own, payment) ? payment : undefined;
 }
+
+/** What the notice about it tells: whoever launches the line once more is asked about the sale that was entered since. */
+export const forgottenThen: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const launched = context.records(MovimentoCaixaSchema).find(line.movimentoCaixaId ?? "");
+  if (launched?.source !== "EXTRATO") return undefined;
+  const payment = paymentsSince(context, launched, line).find(({ pessoaNome }) => !pessoaNome);
+  return payment && standsFor(asked, payment);
+};
 
 /** An open debt of the line's sender that was entered after its money had been launched. */
 function debtSince(

@@ -7,6 +7,7 @@ import { billWithReturned, otherBills, ownBills } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
+import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
@@ -24,6 +25,7 @@ const always: Weighed = [
   [-9, typedAlready],
   [-8, inSum],
   [-7, takenBack],
+  [-7, forgottenThen],
   // What the bank's own words say.
   [-6, inVain],
   [-5, invested],
