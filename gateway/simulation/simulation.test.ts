@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it } from "vitest";
+import { fine, play } from "./statements/play.ts";
 import { stories, tell } from "./stories.ts";
 import { Trouble } from "./story.ts";
 import type { Town } from "./town.ts";
@@ -25,3 +26,12 @@ describe("a story that went wrong once", () => {
 it("every evening of some random weeks everything is true", async () => {
   for (let seed = 1; seed <= WEEKS; seed++) expect((await playWeek(seed)).fault ?? "", `Week ${seed}`).toBe("");
 });
+
+it.each([1, 4])(
+  "of the bank's file of drawn company %i nearly all is read rightly at first, and nothing wrongly without a question",
+  async (seed) => {
+    const read = await play(seed, 35);
+    expect(read.filter(({ outcome }) => outcome === "WRONG WITHOUT A QUESTION")).toEqual([]);
+    expect(read.filter(({ outcome }) => fine.includes(outcome)).length / read.length).toBeGreaterThan(0.9);
+  },
+);

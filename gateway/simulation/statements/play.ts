@@ -1,0 +1,49 @@
+/** Lets one drawn company live, and reads its bank's files now and then. */
+import type { Choice } from "../story.ts";
+import { openTown } from "../town.ts";
+import { Company } from "./company.ts";
+import { outcomes, readLines, type Read } from "./reading.ts";
+
+const DAYS = 70;
+
+/** What is right at first. */
+export const fine: readonly string[] = [outcomes[0], outcomes[2], outcomes[4]];
+
+/** The same company for the same number. */
+function choiceOf(seed: number): Choice {
+  let state = seed * 2_654_435_761;
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const number = (least: number, most: number) => least + Math.floor(next() * (most - least + 1));
+  return { number, one: (list) => list[number(0, list.length - 1)]! };
+}
+
+/** A line of the company with this number; `place`: the how many-th that was read. */
+export interface Played extends Read {
+  seed: number;
+  place: number;
+}
+
+export async function play(seed: number, lasting = DAYS): Promise<Played[]> {
+  const town = await openTown();
+  try {
+    const choice = choiceOf(seed);
+    const company = new Company(town, choice);
+    const every = choice.one([7, 14, 30]);
+    const read: Read[] = [];
+    let told = 0;
+    let days = 0;
+    await company.live(lasting, async () => {
+      if (++days % every) return;
+      read.push(...(await readLines(company, company.lines.slice(told))));
+      told = company.lines.length;
+    });
+    return read.map((one, place) => ({ ...one, seed, place }));
+  } finally {
+    town.close();
+  }
+}
