@@ -242,8 +242,10 @@ const DAY = 86_400_000;
 /** Each day some coins are missing or too much, and a busy till gives wrong change: up to a hundredth of what it took. */
 const COINS = 200;
 const OF_TAKINGS = 0.01;
-/** So much calls in any case, and so does each further time that small amounts of some weeks have come to it. */
+/** So much calls in any case. */
 const WRONG_CHANGE = 20_00;
+/** Smaller amounts call whenever those of some weeks have come to so much again: coins alone may. */
+const IN_WEEKS = 50_00;
 const WEEKS = 28 * DAY;
 
 const uneven = defineEvent({
@@ -335,7 +337,7 @@ function addedUp(
     .filter((one) => one < 0 === cents < 0 && Math.abs(one) < WRONG_CHANGE)
     .reduce((total, one) => total + Math.abs(one), 0);
   const all = former + Math.abs(cents);
-  return Math.floor(all / WRONG_CHANGE) > Math.floor(former / WRONG_CHANGE) ? all : undefined;
+  return Math.floor(all / IN_WEEKS) > Math.floor(former / IN_WEEKS) ? all : undefined;
 }
 
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */

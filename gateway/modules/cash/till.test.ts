@@ -527,9 +527,9 @@ it("prints the day of an account under its new name, and takes no money for one 
   expect([await move(safe, id), await move(id, safe)]).toEqual([expect.stringContaining("está inativa"), "done"]);
 });
 
-it("calls once for each R$ 20 that wrong change comes to", async () => {
+it("calls once for each R$ 50 that wrong change comes to", async () => {
   let called = 0;
-  for (const day of Array.from({ length: 10 }).keys()) {
+  for (const day of Array.from({ length: 25 }).keys()) {
     await post("abertura", {});
     sell(`change ${day}`, 900_00, "DINHEIRO");
     const { id } = await closeTill(894);
