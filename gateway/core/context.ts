@@ -203,6 +203,12 @@ export class Context {
   }
 }
 
+/** A company as one of its users sees it, such as whoever has just changed a record. The system and customers are no users: for them nothing. */
+export function asUser(store: Store, orgId: string, userId: string): Context | undefined {
+  const user = new Context(store).users.find(userId);
+  return user && new Context(store, { orgId, user });
+}
+
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
   // Ignore single keys, which an administrator's group may still have from before.
   if (administrator) return { "*": true };

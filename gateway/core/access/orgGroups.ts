@@ -13,7 +13,7 @@ import {
 } from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { Context } from "../context.ts";
+import { asUser } from "../context.ts";
 import type { Match } from "../filter.ts";
 import { keepMoney } from "../guards.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
@@ -129,10 +129,8 @@ function copy(
   const arrived = readMessage(desc, keepMarked(desc, fitting, theirs?.data, own));
   const settle = settlers.get(kind);
   const settled = settle ? readMessage(desc, settle(arrived, { store, orgId, source: data })) : arrived;
-  const user = author.id ? new Context(store).users.find(author.id) : undefined;
-  const allowed = user
-    ? keepMoney(new Context(store, { user, orgId }), desc, settled, { here: theirs?.data, before })
-    : settled;
+  const there = asUser(store, orgId, author.id);
+  const allowed = there ? keepMoney(there, desc, settled, { here: theirs?.data, before }) : settled;
   if (isAlike(allowed)) return taken.length ? "twin" : "same";
   if (dryRun) return outcome;
   store.put(kind, orgId, { id, data: allowed }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });

@@ -7,7 +7,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, type Context } from "../../core/context.ts";
 import { countOfDay, someOf } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -156,9 +156,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const { address = [] } = store.get(typeName, org, id)!.data as PersonJson;
   if (JSON.stringify(address) === JSON.stringify((before as PersonJson).address ?? [])) return;
-  const user = new Context(store, { orgId: org }).users.find(author.id);
-  if (!user) return;
-  const context = new Context(store, { orgId: org, user });
+  const context = asUser(store, org, author.id);
+  if (!context) return;
   // A truck is loaded with whatever nobody has marked as brought or taken along, also with what was sold without a day for it.
   const waiting = orders(context).list({
     match: { "pessoa.id": id, tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },

@@ -26,9 +26,9 @@ import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
-import { Context } from "../../core/context.ts";
+import { asUser } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
-import { defineEvent, mayHear, members } from "../../core/notifications.ts";
+import { defineEvent, members } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { contactsIn, directs, ownContacts, textsIn } from "./shared/payees.ts";
 
@@ -110,15 +110,14 @@ const MOST_LETTERS = 1000;
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
   const ways = kinds.get(typeName);
-  const user = ways && author.id ? new Context(store).users.find(author.id) : undefined;
-  const entry = user && store.get(typeName, org, id);
-  if (!entry || entry.deletedAt || mayHear(new Context(store, { orgId: org }), permission, user)) return;
+  const context = ways && asUser(store, org, author.id);
+  const entry = context && store.get(typeName, org, id);
+  if (!entry || entry.deletedAt || context.can(permission)) return;
   const known = new Set(textsIn(before, Boolean));
   const fresh = textsIn(entry.data, (text) => !known.has(text));
   const texts = fresh.map(shownText).filter(isSentence);
-  const led = ways!.map((name) => String(entry.data[name] ?? "")).filter((way) => way && !known.has(way));
+  const led = ways.map((name) => String(entry.data[name] ?? "")).filter((way) => way && !known.has(way));
   if (!texts.length && !led.length) return;
-  const context = new Context(store, { orgId: org, user });
   const colleagues = members(context).map(({ email }) => email);
   const isOwn = ownContacts(context);
   const waysIn = (text: string) => Object.values(contactsIn(text)).flat();
@@ -157,8 +156,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     names: names.map((name) => `"${name}"`),
     titleOf: (count) =>
       isCalling
-        ? `${user.name} escreveu para muitos clientes onde pagar`
-        : `${user.name} mudou ${countText(count, "texto", "textos")} para muitos clientes hoje`,
+        ? `${context.user.name} escreveu para muitos clientes onde pagar`
+        : `${context.user.name} mudou ${countText(count, "texto", "textos")} para muitos clientes hoje`,
     callsFrom: isCalling ? 0 : Infinity,
     leastOfWeek: 1,
   });

@@ -7,7 +7,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -44,13 +44,10 @@ const emptied = defineEvent({
 });
 
 /** A customer without any address is as good as deleted, and one a day is a correction. */
-function tellEmptied(company: Context, userId: string, name = ""): void {
-  const user = company.users.find(userId);
-  if (!user) return;
-  const context = new Context(company.store, { orgId: company.orgId, user });
-  if (context.can("cadastros.pessoa.exclui")) return;
+function tellEmptied(context: Context | undefined, name = ""): void {
+  if (!context || context.can("cadastros.pessoa.exclui")) return;
   const titleOf = (count: number) =>
-    `${user.name} apagou os contatos de ${countText(count, "cliente", "clientes")} hoje`;
+    `${context.user.name} apagou os contatos de ${countText(count, "cliente", "clientes")} hoje`;
   countOfDay(context, emptied, { about: "contatos", names: [name], titleOf, callsFrom: 5 });
 }
 
@@ -73,7 +70,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const [mails, phones] = [addressesIn(person, "email"), addressesIn(person, "phone")];
   const [mail] = addressesIn(before, "email");
   const formerPhones = formerOf(before, person, "phone");
-  if (!mails.length && !phones.length && (mail || formerPhones.length)) tellEmptied(context, author.id, before.name);
+  if (!mails.length && !phones.length && (mail || formerPhones.length))
+    tellEmptied(asUser(store, org, author.id), before.name);
   if (!mail) {
     if (mails.length) tell(addressesIn(before, "phone"), "e-mail", "passou a usar um e-mail", "SMS");
     else tell(formerPhones, "telefone", newsOf("telefone", phones), "SMS");

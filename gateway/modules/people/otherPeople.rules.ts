@@ -6,7 +6,7 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -48,9 +48,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   // Compared with the last one, two small steps would lead to any name.
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
   const isSame = isSameName([first.name, first.name2].join(" "), person.name);
-  const user = company.users.find(author.id);
-  const context = new Context(store, { orgId: org, user });
-  if (!user || creditRights.some((key) => context.can(key))) return;
+  const context = asUser(store, org, author.id);
+  if (!context || creditRights.some((key) => context.can(key))) return;
   const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
   if (isSame) {
     if (isOnCredit && first.name !== person.name) tellCorrected(context, first.name, person.name);
@@ -69,7 +68,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   notify(company, {
     event: renamed,
     title: `${first.name}, que ${isOnCredit ? "compra a prazo" : "já pagou por um pedido"}, agora se chama ${person.name}`,
-    body: `Por ${user.name}. Confira se é a mesma pessoa: o que ela ${isOnCredit ? "deve" : "pagou"} foi junto.`,
+    body: `Por ${context.user.name}. Confira se é a mesma pessoa: o que ela ${isOnCredit ? "deve" : "pagou"} foi junto.`,
     actionUrl: `/pessoas?id=${id}`,
   });
 });

@@ -7,10 +7,10 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, type Context } from "../../core/context.ts";
 import { countOfDay, type DayCount } from "../../core/dayNotices.ts";
 import { unpunctuated } from "../../core/filter.ts";
-import { audienceOf, defineEvent, events, mayHear } from "../../core/notifications.ts";
+import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { contactsIn, directs } from "../orders/shared/payees.ts";
 import { purchaseOrders } from "../purchasing/shared/orders.ts";
@@ -30,15 +30,14 @@ const event = defineEvent({
 });
 
 function tellPayers(context: Context, news: Omit<DayCount, "leastOfWeek">): void {
-  const { user } = context;
-  const entersBills = mayHear(context, ENTERS, user);
-  if (entersBills && mayHear(context, TRUSTED, user)) return;
+  const entersBills = context.can(ENTERS);
+  if (entersBills && context.can(TRUSTED)) return;
   const readers = audienceOf(context, events.get(event)!, entersBills ? KNOWS : ENTERS).map(({ id }) => id!);
   countOfDay(
     context,
     event,
     { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 },
-    readers.filter((id) => id !== user.id),
+    readers.filter((id) => id !== context.user.id),
   );
 }
 
@@ -66,13 +65,13 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     one && unpunctuated(one) !== unpunctuated(now![place] ?? "") ? `${one} → ${now![place] || "nenhum"}` : [],
   );
   if (!isOther && !notes.length && !moved.length) return;
-  const context = new Context(store, { orgId: org, user: new Context(store).users.find(author.id) });
-  const { user } = context.caller;
+  const context = asUser(store, org, author.id);
+  if (!context) return;
   // Who had money to get, or has an order, will have some again.
   const isPaid =
     context.records(ContasSchema).exists({ match: { tipo: "pag", pessoaId: id } }) ||
     purchaseOrders(context).exists({ match: { vendorId: id } });
-  if (!user || !isPaid) return;
+  if (!isPaid) return;
   tellPayers(context, {
     about: isOther ? "nomes" : "",
     names: isOther
@@ -82,7 +81,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
           ...notes.map((text) => `${person.name}: "${text.slice(0, 200)}"`),
         ],
     titleOf: (count) =>
-      `${user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
+      `${context.user.name} mudou ${count === 1 ? `o cadastro de ${person.name}, que` : `${count} cadastros de quem`} recebe da empresa`,
     callsFrom: isOther ? 0 : Infinity,
   });
 });
@@ -99,9 +98,8 @@ followRecords((store, { typeName }, { org, id, author, before = {} }) => {
   const texts = textsOf(bill).filter((text) => !known.includes(text) && directs(text));
   const { pessoaId: formerId, pessoaNome: formerName } = before as ContasJson;
   const isMoved = isOtherCustomer({ id: formerId, nome: formerName }, { id: bill.pessoaId, nome: bill.pessoaNome });
-  const user = texts.length || isMoved ? new Context(store).users.find(author.id) : undefined;
-  if (!user) return;
-  const context = new Context(store, { orgId: org, user });
+  const context = texts.length || isMoved ? asUser(store, org, author.id) : undefined;
+  if (!context) return;
   const { pessoaId = "", pessoaNome = "" } = bill;
   const former = context.records(ContasSchema).list({
     match: { tipo: "pag", situacao: "QUITADO", ...(pessoaId ? { pessoaId } : { pessoaNome }) },
@@ -119,7 +117,7 @@ followRecords((store, { typeName }, { org, id, author, before = {} }) => {
     tellPayers(context, {
       about: "contas",
       names,
-      titleOf: (count) => `${user.name} mudou onde se paga ${countText(count, "conta", "contas")}`,
+      titleOf: (count) => `${context.user.name} mudou onde se paga ${countText(count, "conta", "contas")}`,
       callsFrom: Infinity,
     });
 });

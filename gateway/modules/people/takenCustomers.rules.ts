@@ -6,7 +6,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -85,14 +85,13 @@ function tellTaken(store: Store): void {
 }
 
 function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: string, names: readonly string[]): void {
+  const context = asUser(store, org, authorId);
+  if (!context) return;
   const company = new Context(store, { orgId: org });
-  const user = company.users.find(authorId);
-  if (!user) return;
-  const context = new Context(store, { orgId: org, user });
   const nameOf = (id: string) => company.records(PersonSchema).find(id)?.name;
   const seller = nameOf(sellerId) ?? "nenhum vendedor";
   const formers = usersOf(company, former);
-  const isSeller = () => usersOf(company, sellerId).includes(authorId) || sellersOf(company, user).length > 0;
+  const isSeller = () => usersOf(company, sellerId).includes(authorId) || sellersOf(company, context.user).length > 0;
   if (formers.length) {
     const titleOf = (count: number) =>
       count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;

@@ -10,7 +10,7 @@ import {
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { makeCredential } from "../../core/access/passwords.ts";
 import { isPortalOpen, openPortal } from "../../core/access/customers.ts";
-import { Context } from "../../core/context.ts";
+import { asUser, Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { notify } from "../../core/notifications.ts";
@@ -141,8 +141,7 @@ function followEmail(context: Context, account: PortalUserJson, person: PersonJs
 /** Copies changes of a person to his account, so that the list shows and finds the current data. */
 followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
-  const user = author.id ? new Context(store).users.find(author.id) : undefined;
-  const context = new Context(store, { orgId: org, user });
+  const context = asUser(store, org, author.id) ?? new Context(store, { orgId: org });
   const account = accounts(context).first({ match: { personId: id } });
   const person = account && context.records(PersonSchema).find(id);
   if (!person) return;

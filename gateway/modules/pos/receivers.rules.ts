@@ -4,10 +4,10 @@
  */
 import { CarteiraSchema, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import { Context } from "../../core/context.ts";
+import { asUser } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { unpunctuated } from "../../core/filter.ts";
-import { defineEvent, mayHear } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 
 const permission = "sistema.usuario.altera";
@@ -29,10 +29,9 @@ const receiversOf = (record: object): (string | undefined)[] => {
 
 followRecords((store, desc, { org, id, author, before = {} }) => {
   const isWay = [PaymentMethodSchema, CarteiraSchema].some(({ typeName }) => typeName === desc.typeName);
-  const user = isWay && author.id ? new Context(store).users.find(author.id) : undefined;
-  const entry = user && store.get(desc.typeName, org, id);
-  if (!entry || entry.deletedAt || mayHear(new Context(store, { orgId: org }), permission, user)) return;
-  const context = new Context(store, { orgId: org, user });
+  const context = isWay ? asUser(store, org, author.id) : undefined;
+  const entry = store.get(desc.typeName, org, id);
+  if (!context || !entry || entry.deletedAt || context.can(permission)) return;
   const earlier = receiversOf(before);
   const others = [...store.select(desc, org, {})].filter((one) => one.id !== id);
   // A further way to pay names the company, or the key of the others.
@@ -44,6 +43,6 @@ followRecords((store, desc, { org, id, author, before = {} }) => {
       : [];
   });
   if (!names.length) return;
-  const titleOf = () => `${user.name} mudou para onde vai o dinheiro dos clientes`;
+  const titleOf = () => `${context.user.name} mudou para onde vai o dinheiro dos clientes`;
   countOfDay(context, event, { about: "", names, titleOf, leastOfWeek: 1 });
 });

@@ -7,7 +7,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { lineTotal } from "../../../src/core/money/money.ts";
 import { companiesWith } from "../../core/access/orgGroups.ts";
-import { Context } from "../../core/context.ts";
+import { asUser } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -35,9 +35,8 @@ function tellBack(store: Store, orgId: string, id: string, low: number): void {
   const [fall, former] = [earlier[dearer - 1], earlier[dearer]];
   if (!fall || !former || Date.now() - Date.parse(fall.at) > DAYS * 86_400_000) return;
   const usual = Math.min(priceOf(product), priceOf(former.data as ProdutoJson));
-  const by = new Context(store).users.find(fall.userId);
-  if (!by || usual * FAR < low) return;
-  const context = new Context(store, { orgId, user: by });
+  const context = asUser(store, orgId, fall.userId);
+  if (!context || usual * FAR < low) return;
   const sold = context.records(MovimentoEstoqueSchema).sum("quantidade", {
     match: { produtoId: id, tipo: "SAIDA", origem: "VENDA", estornadoPorId: undefined },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: fall.at }],

@@ -2,7 +2,7 @@
 import { RdoSchema, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
-import { Context } from "../../core/context.ts";
+import { asUser } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -32,9 +32,8 @@ function minutesOf({ equipe = [] }: RdoJson): Map<string, number> {
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== RdoSchema.typeName || !author.id || !before) return;
-  const user = new Context(store, { orgId: org }).users.find(author.id);
-  if (!user) return;
-  const context = new Context(store, { orgId: org, user });
+  const context = asUser(store, org, author.id);
+  if (!context) return;
   const { data, deletedAt } = store.get(typeName, org, id) ?? {};
   const [is, was] = [minutesOf(deletedAt || !data ? {} : (data as RdoJson)), minutesOf(before as RdoJson)];
   const usersOfAll = new Map([...is.keys(), ...was.keys()].map((person) => [person, usersOf(context, person)]));
@@ -53,6 +52,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const [about, what] = gains
     ? ["", "pôs a si mesmo no lugar de colegas"]
     : ["fewer", "diminuiu horas que um colega tinha anotado"];
-  const ofDay = (count: number) => `${user.name} ${what} em ${count === 1 ? "um relatório" : `${count} relatórios`}`;
+  const ofDay = (count: number) =>
+    `${context.user.name} ${what} em ${count === 1 ? "um relatório" : `${count} relatórios`}`;
   countOfDay(context, claimed, { about, names, titleOf: ofDay });
 });
