@@ -162,9 +162,16 @@ function findOpening(context: Context, turn: TurnoCaixaJson, more: Cents): void 
   if (whole) put(Math.min(whole, looseCash(context)), "");
 }
 
-/** How much cash a count has found beyond the books: cash lacks what was typed as such and paid by Pix or card. */
-const broughtIn = (found: Difference): Cents =>
-  addCents([...found].map(([kind, cents]) => (kind === "DINHEIRO" ? cents : Math.max(0, cents))));
+/**
+ * How much cash a count may have found that was there before: cash lacks what was typed as such and paid by Pix or card, and has too much what was
+ * typed the other way round, unless nobody counts those. None if that explains all.
+ */
+function broughtIn(found: Difference): Cents[] {
+  const others = [...found].flatMap(([kind, cents]) => (kind === "DINHEIRO" ? [] : cents));
+  const more = (found.get("DINHEIRO") ?? 0) + addCents(others.map((cents) => Math.max(0, cents)));
+  const typedAsOther = addCents(others.map((cents) => Math.max(0, -cents)));
+  return Math.abs(more - typedAsOther) <= MISCOUNTED ? [] : [more, more - typedAsOther];
+}
 
 /** All closings of the day on which the newest of these was counted: a later shift of it has found other cash than the first. */
 function countedWith(context: Context, some: readonly FechamentoCaixaJson[]): FechamentoCaixaJson[] {
@@ -187,19 +194,27 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoC
     movements.list({ match: { turnoId, source: "ABERTURA", tipoPagamento } }).map(({ valor }) => toCents(valor));
   // A count that was rejected may have found it already.
   if (turn.comAbertura || changeIn(turn.id).length) return;
-  const more = broughtIn(foundIn(slipsOf(context, turn, counted).totals, counted));
+  const brought = broughtIn(foundIn(slipsOf(context, turn, counted).totals, counted));
+  if (!brought.length) return;
   // Just as much was typed as paid from there: that was hardly paid.
-  const paid = { turnoId: turn.id!, tipoPagamento, source: ["TITULO", "MANUAL"], valor: fromCents(-more) };
+  const paid = {
+    turnoId: turn.id!,
+    tipoPagamento,
+    source: ["TITULO", "MANUAL"],
+    valor: brought.map((more) => fromCents(-more)),
+  };
   if (movements.exists({ match: paid })) return;
   const isFound = (change: Cents) =>
-    change >= LEAST_CHANGE && change <= toCents(counted.dinheiro) + MISCOUNTED && Math.abs(more - change) <= MISCOUNTED;
+    change >= LEAST_CHANGE &&
+    change <= toCents(counted.dinheiro) + MISCOUNTED &&
+    brought.some((more) => Math.abs(more - change) <= MISCOUNTED);
   const last = lastCount(context, gaveta);
   const beside = countedBeside(context, turn).filter(({ dataHoraFinal = "" }) => dataHoraFinal <= turn.inicio!);
   const before = [...(last ? [last] : []), ...beside];
   const known = countedWith(context, before)
     .flatMap(({ turnoId, apuracoes, sangria }) => [
       ...changeIn(turnoId),
-      broughtIn(openDifference({ apuracoes })),
+      ...broughtIn(openDifference({ apuracoes })),
       toCents(sangria),
     ])
     .concat(toCents(accountOf(context).saldoInicial))
@@ -216,7 +231,7 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoC
     ? takeOver(context, turn, handed)
     : bringBack(context, turn, booked?.change ?? 0, 0, booked?.from);
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
-  if (!last && !stayed) findOpening(context, turn, more);
+  if (!last && !stayed) findOpening(context, turn, brought[0]);
 }
 
 /**
