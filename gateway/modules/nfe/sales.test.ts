@@ -354,6 +354,10 @@ it("who looks after a consumer note hears that its sale was paid in another way 
     inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("outra forma de pagamento")).length;
   await pay("first", "cash");
   await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  const [line] = orders(ana).get(id!).produtos!;
+  expect(await outcome(ask("DELETE", `/pedidos/${id}/produtos/${line!.id}`))).toMatch(
+    /cancele antes a NFC-e \d+ e um pagamento, ou faça uma devolução/,
+  );
   const first = orders(ana).get(id!).pagamentos![0]!.id;
   await ask("POST", `/pedidos/${id}/payments/${first}/cancel`, { reason: "Foi no débito" });
   expect(told()).toBe(0);

@@ -20,6 +20,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { asPercent, type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { noteName, sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { DISCOUNT_RIGHT, exceeds, limitsOfOrder, unreleased } from "../../../../src/modules/orders/shared/limits.ts";
 import {
   changeCents,
@@ -107,8 +108,11 @@ export function successorOf(context: Context, order: PedidoJson): PedidoJson {
 /** Refuses changes of lines, prices and discounts unless the document is open. The message names it, since there may be several. */
 export function demandOpen(order: PedidoJson): void {
   const { artigo } = documentType(order.tipo);
+  // Whoever gave the money back first might learn too late that the note can't be cancelled any more.
+  const [note] = sentNotesOn(order);
+  const way = note ? `a ${noteName(note)} e um pagamento, ou faça uma devolução` : "um pagamento";
   const states: Record<string, string> = {
-    FECHADO: `já está fechad${artigo}. Para alterar itens ou valores, cancele antes um pagamento.`,
+    FECHADO: `já está fechad${artigo}. Para alterar itens ou valores, cancele antes ${way}.`,
     CANCELADO: `foi cancelad${artigo} e não pode mais ser alterad${artigo}.`,
     "USADO EM MESCLAGEM": `foi usad${artigo} em uma mesclagem e não pode mais ser alterad${artigo}.`,
   };
