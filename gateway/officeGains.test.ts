@@ -144,6 +144,21 @@ it("small things are news when they add up to more than usual, and a usual payee
   );
 });
 
+it("a bill that is paid once more in the next week, though its payee is known", async () => {
+  const { id: caixa } = boss.records(CaixaSchema).create({ nome: "Conta", tipo: "TIPO_CAIXA_BANCO" });
+  const { id: pessoaId } = boss.records(PersonSchema).create({ name: "Contábil Souza" });
+  const vencimento = new Date(Date.now() + 3 * 86_400_000).toISOString();
+  const wordAfterPaying = async () => {
+    const contas = { descricao: "Honorários", pessoaId, pessoaNome: "Contábil Souza", valor: 890, vencimento };
+    const { id } = (await post<{ contas: ContasJson }>("/contas", { contas, tipo: "pag" })).contas;
+    const pagamento = { formaPagamentoId: "pix", caixaId: caixa, valor: 890 };
+    await post("/contas/add-pagamento", { id, pagamento, withdrawnBefore: false });
+    return wordOfWeek();
+  };
+  expect(await wordAfterPaying()).toMatch(/Fábio R\$\s890,00 \("Contábil Souza"\)/);
+  expect(await wordAfterPaying()).toMatch(/Fábio R\$\s890,00 \("Contábil Souza, de novo"\)/);
+});
+
 it("another way to pay a supplier, in his record or in his bill, unless he was paid there before", async () => {
   const people = boss.records(PersonSchema);
   const { id: pessoaId = "" } = people.create({ name: "Torrefação Sul", contacts: [{ phone: "(31) 98888-1000" }] });

@@ -140,7 +140,10 @@ function usualDay(context: Context, userId: string, daySumOf: string, least = 0)
 type Paid = Record<string, { cents: Cents; said: string }>;
 function withPayment(paid: unknown, payee: string, said: string, amount: Cents): JsonObject {
   const all = (paid ?? {}) as Paid;
-  return { ...all, [payee]: { cents: amount + (all[payee]?.cents ?? 0), said: inOneLine(said) } };
+  const former = all[payee];
+  // That he was paid again is not lost among other payments.
+  const last = former && said === payee ? former.said : inOneLine(said);
+  return { ...all, [payee]: { cents: amount + (former?.cents ?? 0), said: last } };
 }
 
 /** Tells who may hear of the event, or adds it to what they were told of this user today. `of`: "em devoluções". */
@@ -283,9 +286,9 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
     const last = told[place];
     return Boolean(last && goesOn(last.day, last.cents, cents, days));
   };
-  const parts = Map.groupBy(Object.entries(paid as Paid), ([payee, { cents }]) => {
+  const parts = Map.groupBy(Object.entries(paid as Paid), ([, { cents, said }]) => {
     if (cents < WORTH_A_LOOK) return "small";
-    return isKnown(`${key} "${payee}"`, cents, KNOWN_DAYS) ? "usual" : "new";
+    return isKnown(`${key} "${said}"`, cents, KNOWN_DAYS) ? "usual" : "new";
   });
   const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
   const news = (["new", "small", "usual"] as const).flatMap((kind) => {
@@ -295,7 +298,7 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
     if (kind === "small") told[place] = { day: today(), cents };
     return part;
   });
-  for (const [payee, { cents }] of news.slice(0, MOST_NAMES)) told[`${key} "${payee}"`] = { day: today(), cents };
+  for (const [, { cents, said }] of news.slice(0, MOST_NAMES)) told[`${key} "${said}"`] = { day: today(), cents };
   return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
 }
 
