@@ -7,9 +7,8 @@
  *   --first 5000  the number of the first week
  *   --steps sell,payAtTill  only weeks of these steps, such as new ones
  */
-import { fork, type ChildProcess } from "node:child_process";
-import { availableParallelism } from "node:os";
 import { parseArgs } from "node:util";
+import { playAll, work } from "./processes.ts";
 import { allSteps } from "./story.ts";
 import { playWeek, type Week } from "./weeks.ts";
 
@@ -20,21 +19,14 @@ const { values } = parseArgs({
 const first = Number(values.seed ?? values.first ?? 1);
 const weeks = values.seed ? 1 : Number(values.weeks ?? 2000);
 const steps = values.steps?.split(",");
-const cores = Math.min(weeks, Number(values.cores ?? availableParallelism()));
-
-/** Plays the weeks whose numbers it gets, one by one. */
-function work(): void {
-  process.on("message", (seed: number) => void playWeek(seed, steps).then((week) => process.send!(week)));
-  process.send!("ready");
-}
 
 async function lead(): Promise<void> {
   const begun = performance.now();
   const taken = new Map([...(await allSteps()).keys()].map((name) => [name, 0]));
   const stories = new Set<string>();
-  let [next, passed, wrong] = [first, 0, 0];
+  let [passed, wrong] = [0, 0];
 
-  const note = (seed: number, week: Week) => {
+  const note = (week: Week, seed: number) => {
     for (const name of week.taken) taken.set(name, (taken.get(name) ?? 0) + 1);
     if (!week.fault) return void passed++;
     wrong++;
@@ -43,21 +35,8 @@ async function lead(): Promise<void> {
     if (!stories.has(kind)) console.log(`\n${week.fault}\nAgain: npm run weeks -- --seed ${seed}`);
     stories.add(kind);
   };
-  const play = (worker: ChildProcess) =>
-    new Promise<void>((resolve) => {
-      let seed = 0;
-      worker.on("message", (answer: Week | "ready") => {
-        if (answer !== "ready") note(seed, answer);
-        if (next >= first + weeks) return void worker.kill();
-        worker.send((seed = next++));
-      });
-      worker.on("exit", () => resolve());
-    });
-  const workers = Array.from({ length: cores }, () =>
-    fork(import.meta.filename, ["--worker", ...(steps ? ["--steps", steps.join()] : [])]),
-  );
-  process.on("SIGINT", () => workers.forEach((worker) => worker.kill()));
-  await Promise.all(workers.map(play));
+  const args = steps ? ["--steps", steps.join()] : [];
+  await playAll(import.meta.filename, { first, count: weeks, cores: values.cores }, note, args);
 
   const minutes = (performance.now() - begun) / 60_000;
   console.log(
@@ -65,8 +44,8 @@ async function lead(): Promise<void> {
   );
   for (const [name, times] of [...taken].toSorted(([, a], [, b]) => b - a))
     console.log(String(times).padStart(8), name);
-  process.exitCode = wrong ? 1 : 0;
+  if (wrong) process.exitCode = 1;
 }
 
-if (values.worker) work();
+if (values.worker) work((seed) => playWeek(seed, steps));
 else await lead();

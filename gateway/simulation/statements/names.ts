@@ -1,5 +1,5 @@
 /** People and companies with drawn names, and how different banks write them. */
-import { cnpjDigit, cpfDigit } from "../../../src/core/format/text.ts";
+import { cnpjDigit, cpfDigit, fold } from "../../../src/core/format/text.ts";
 import type { Choice } from "../story.ts";
 
 const given =
@@ -36,8 +36,7 @@ export function drawCompany(choice: Choice): Named {
 }
 
 /** Upper case without accents, cut off. */
-export const plain = (text: string, most = 99): string =>
-  text.normalize("NFD").replace(/\p{M}/gu, "").toUpperCase().slice(0, most).trim();
+export const plain = (text: string, most = 99): string => fold(text).toUpperCase().slice(0, most).trim();
 
 /** What a bank writes for money that somebody sends or gets; `day`: such as "05/02". Some hardly tell by whom. */
 export type Bank = (isIn: boolean, who: Named, day: string) => string;

@@ -1,4 +1,5 @@
 /** Lets one drawn company live, and reads its bank's files now and then. */
+import { Dice } from "../../core/samples/dice.ts";
 import type { Choice } from "../story.ts";
 import { openTown } from "../town.ts";
 import { Company } from "./company.ts";
@@ -11,15 +12,8 @@ export const fine: readonly string[] = [outcomes[0], outcomes[2], outcomes[4]];
 
 /** The same company for the same number. */
 function choiceOf(seed: number): Choice {
-  let state = seed * 2_654_435_761;
-  const next = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-  const number = (least: number, most: number) => least + Math.floor(next() * (most - least + 1));
-  return { number, one: (list) => list[number(0, list.length - 1)]! };
+  const dice = new Dice(seed * 2_654_435_761);
+  return { number: (least, most) => dice.between(least, most), one: (list) => dice.pick(list) };
 }
 
 /** A line of the company with this number; `place`: the how many-th that was read. */

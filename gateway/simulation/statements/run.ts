@@ -8,11 +8,10 @@
  *   --kind boleto   tells the lines of such kinds that went wrong, each with its story
  *   --seed 17       tells those of this company; with `--line 12` only this one
  */
-import { fork } from "node:child_process";
-import { availableParallelism } from "node:os";
 import { parseArgs } from "node:util";
 import { dayText } from "../../../src/core/money/days.ts";
 import { reais } from "../paper.ts";
+import { playAll, work } from "../processes.ts";
 import { fine, play, type Played } from "./play.ts";
 import { outcomes, type Read } from "./reading.ts";
 
@@ -60,32 +59,18 @@ function tellKinds(all: readonly Played[]): void {
 }
 
 async function lead(): Promise<void> {
-  const count = values.seed ? 1 : Number(values.companies ?? 40);
-  const cores = Math.min(count, Number(values.cores ?? availableParallelism()));
-  let next = Number(values.seed ?? values.first ?? 1);
-  const end = next + count;
+  const numbers = {
+    first: Number(values.seed ?? values.first ?? 1),
+    count: values.seed ? 1 : Number(values.companies ?? 40),
+    cores: values.cores,
+  };
   const all: Played[] = [];
-  const work = () =>
-    new Promise<void>((resolve) => {
-      const worker = fork(import.meta.filename, ["--worker"]);
-      worker.on("message", (answer: Played[] | "ready") => {
-        if (answer !== "ready") all.push(...answer);
-        if (next >= end) worker.kill();
-        else worker.send(next++);
-      });
-      worker.on("exit", (code) => {
-        if (code) process.exitCode = code;
-        resolve();
-      });
-    });
-  await Promise.all(Array.from({ length: cores }, work));
+  await playAll<Played[]>(import.meta.filename, numbers, (played) => all.push(...played));
   all.sort((one, other) => one.seed - other.seed || one.place - other.place);
   if (values.seed ?? values.kind !== undefined) tellLines(all);
   console.log(table(all));
   if (values.kinds) tellKinds(all);
 }
 
-if (values.worker) {
-  process.on("message", (seed: number) => void play(seed).then((read) => process.send!(read)));
-  process.send!("ready");
-} else await lead();
+if (values.worker) work(play);
+else await lead();
