@@ -232,7 +232,10 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
     throw invalid("Escolha os itens ou as categorias da regra, ou deixe valer para todos os itens.", "desconto.itens");
   const givesByEntry = !todosOsItens && included.some(hasOwnTerms);
   if (included.some(({ pagas, quantidadeMaiorQue = 0 }) => pagas && pagas >= quantidadeMaiorQue))
-    throw invalid('Em "leve 3, pague 2", a quantidade paga é menor que a quantidade a partir de.', "desconto.itens");
+    throw invalid(
+      'Em "Leve 3, pague 2", o número em "Pague só" precisa ser menor que "Quantidade a partir de".',
+      "desconto.itens",
+    );
   if (!descontoPercentual && !descontoValor && !givesByEntry)
     throw invalid("Informe o desconto da regra.", "desconto.descontoPercentual");
   if (!isTime(record.horaInicio) || !isTime(record.horaFim))

@@ -78,9 +78,9 @@ rule(SerialService.method.create, ({ serial = {} }, context, generic) => {
   if (numbered >= held) {
     const all =
       held > 0
-        ? `As ${held} unidades de ${product.nome} em ${location.nome} já têm número de série.`
-        : `Não há ${product.nome} em ${location.nome}: o que entrou já foi vendido.`;
-    throw invalid(`${all} Só o que chegar a mais vai em Entradas.`, "serial.serialNumber");
+        ? `Todas as unidades de ${product.nome} em ${location.nome} já têm número de série.`
+        : `Não há ${product.nome} em ${location.nome}: ainda não entrou, ou já foi vendido.`;
+    throw invalid(`${all} O que chegou e ainda não foi lançado vai em Entradas.`, "serial.serialNumber");
   }
   const answer = generic({
     serial: clean({ ...serial, productName: product.nome, stockId: location.id, stockName: location.nome }),

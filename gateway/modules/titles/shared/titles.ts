@@ -556,9 +556,12 @@ function tellUnprovenPart(context: Context, title: ContasJson, { valor, valorMul
   const { id, tipo, numero, origem, pessoaNome, descricao = "", userId = "" } = title;
   if (tipo !== "pag") return;
   const isTyped = !origem || titleSourceFacts(origem).gathers;
+  const amount = toCents(inReais(title, isTyped ? Number(valor) : sum([valorMulta, valorJuros])));
+  // To look for one like it takes time, also where many are paid at once.
+  if (!amount) return;
   tellPaidOut(context, {
     what: `Conta nº ${numero}`,
-    amount: toCents(inReais(title, isTyped ? Number(valor) : sum([valorMulta, valorJuros]))),
+    amount,
     to: pessoaNome || descricao,
     isAgain: Boolean(likeTitle(context, title, { situacao: ["QUITADO"] })),
     actionUrl: `/contas-pagar?id=${id}`,
