@@ -209,7 +209,7 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoC
     change <= toCents(counted.dinheiro) + MISCOUNTED &&
     brought.some((more) => Math.abs(more - change) <= MISCOUNTED);
   const last = lastCount(context, gaveta);
-  const beside = countedBeside(context, turn).filter(({ dataHoraFinal = "" }) => dataHoraFinal <= turn.inicio!);
+  const beside = countedBeside(context, turn);
   const before = [...(last ? [last] : []), ...beside];
   const known = countedWith(context, before)
     .flatMap(({ turnoId, apuracoes, sangria }) => [

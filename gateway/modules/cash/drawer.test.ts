@@ -331,13 +331,27 @@ const own: Example[] = [
     stands: [0, 359],
   },
   {
+    name: "takes no change from a colleague who has worked at the same time, and says how to tell one's own",
+    steps: async ({ people: { rui }, sell, open, count, accept, inSafe }) => {
+      sell("rui", 10);
+      await pause(100);
+      sell("lia", 300);
+      const waits = await count("lia", 300);
+      const withdrawn = () => outcome(call(rui, "POST", "/fechamento-caixa/sangria", { valor: 60 }));
+      const told = (await withdrawn()).includes('informe-o antes em "Abrir caixa"');
+      await open("rui", 300);
+      await accept(waits, "safe");
+      return [told, await withdrawn(), (await count("rui", 250)).diferenca, inSafe()];
+    },
+    stands: [true, "done", 0, 300],
+  },
+  {
     name: "finds the change that the evening's shift has left, though its closing was booked into the safe as a whole",
     steps: async ({ sell, count, accept, inSafe, inSales }) => {
       sell("lia", 100);
       await accept(await count("lia", 300), "stays");
       sell("rui", 50);
       await accept(await count("rui", 350), "safe");
-      await pause(5);
       sell("lia", 30);
       return [(await count("lia", 230)).diferenca, inSafe() + inSales()];
     },

@@ -160,10 +160,13 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
         .find((turn) => turn.operadorId && turn.id !== turno.id && cashIn(context, turn) > 0);
       // Whoever counts the drawer does so without knowing what should be there.
       const held = context.can("financeiro.fechamento_caixa.aceita") ? `tem ${there}` : "não tem tanto";
+      const hints = [
+        // Without an opening the books know of no change in her drawer.
+        turno.comAbertura ? "" : 'Se havia troco na gaveta, informe-o antes em "Abrir caixa".',
+        other ? `O que está no de ${other.operadorNome} sai por uma sangria dele.` : "",
+      ].filter(Boolean);
       throw invalid(
-        other
-          ? `O seu caixa ${held} em dinheiro. O que está no de ${other.operadorNome} sai por uma sangria dele.`
-          : `O caixa ${held} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
+        `${other ? "O seu caixa" : "O caixa"} ${held} em dinheiro. ${hints.join(" ") || "Se há mais na gaveta, registre antes o suprimento."}`,
         "valor",
       );
     }

@@ -184,14 +184,18 @@ export function useCounted(context: Context, drawer: string, amount: Cents, reas
   return Math.max(0, amount) - missing;
 }
 
-/** The last closings of the drawers with which nobody works, beside a turn's own: the newest first. */
+/** Movements of one moment stand some milliseconds ahead, one after the other, and so does the end of their turn. */
+const MOMENT = 50;
+
+/** The last closings of the drawers with which nobody has worked since a turn began, beside its own: the newest first. */
 export function countedBeside(context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson[] {
   const open = turns(context).list({ match: { aberto: true } });
   // What she has done since may have begun a turn without any cash.
   const isUsed = (one: TurnoCaixaJson) => one.comAbertura || cashIn(context, one) !== 0;
   const taken = new Set([turn, ...open.filter(isUsed)].map(drawerOf));
+  const begun = Date.parse(turn.inicio!) + MOMENT;
   return [...firstCounts(context), ...[...allWaiting(context).values()].map(([last]) => last)]
-    .filter((closing) => !taken.has(drawerOfClosing(context, closing)))
+    .filter((closing) => Date.parse(closing.dataHoraFinal!) <= begun && !taken.has(drawerOfClosing(context, closing)))
     .toSorted((a, b) => b.dataHoraFinal!.localeCompare(a.dataHoraFinal!));
 }
 
