@@ -385,6 +385,17 @@ it("pays nobody's debt with the money of whom owes something else, and knows wha
   for (const { id } of [foreign, own]) titles(ana).remove(id!);
 });
 
+it("takes the fine of who has paid on a Monday what was due on Sunday, though he owed none", async () => {
+  const [due] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "m1" }, [
+    { key: "m1", pessoaNome: "Téo Lins", descricao: "Curso", valor: 100, vencimento: startOf(ago(3)) },
+  ]);
+  keepTitle(ana, { ...due, multaDiaPercentual: 2 }, due);
+  await send(ofx([[2, "102.00", "PIX RECEBIDO TEO LINS", "m1"]]));
+  const [proposal] = (await suggest()).filter(({ contaId }) => contaId === due!.id);
+  await accept(proposal!);
+  expect(titles(ana).get(due!.id!)).toMatchObject({ situacao: "QUITADO", pagamentos: [{ valor: 102 }] });
+});
+
 it("one transfer pays the month of two children and what one of them has bought", async () => {
   const name = "Nina Faria";
   ana.records(PaymentMethodSchema).create({ nome: "Pix no banco", tipoPagamento: "PIX", caixaId: bank });

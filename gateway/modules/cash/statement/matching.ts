@@ -175,9 +175,10 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
   const { discount, open, total } = debtOn(titles(context).get(contaId), paidOn(line));
   const { payment } = bookPayment(context, contaId, {
-    // Who pays early may leave his discount where it is, and card companies round their fee otherwise.
+    // Who pays early may leave his discount where it is, and who pays on a Monday what was due on Sunday adds a fine that he doesn't owe.
+    // Card companies round their fee otherwise.
     isWhole:
-      Math.abs(amount) === total ||
+      [total, toCents(title.divida)].includes(Math.abs(amount)) ||
       (discount > 0 && Math.abs(amount) === open) ||
       (isOperators(title) && Math.abs(amount - total) <= 1),
     id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
