@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
+import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import { between } from "../../core/filter.ts";
 import { tellLosses } from "../stock/shared/losses.ts";
 
@@ -16,7 +17,7 @@ tellLosses("Saídas por notas sem pagamento em 28 dias, pelo custo", (context, f
     conditions: between("createdAt", from, until),
     limit: 0,
   });
-  const standing = moved.filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+  const standing = moved.filter(isStanding);
   const notes = context.records(NfeSchema);
   const own = rootOf(context.orgs.find(context.orgId)?.cpfCnpj);
   const isBack = ({ chave }: NfeJson) =>

@@ -17,6 +17,7 @@ import { round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { recountedText } from "../../../src/modules/stock/shared/recounted.ts";
+import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import { demandSeen, writersOf } from "../../core/colleagues.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { answerOf } from "../../core/threads.ts";
@@ -131,10 +132,7 @@ function countedSince(context: Context, { estoqueId }: AjusteEstoqueJson, line: 
   return context
     .records(MovimentoEstoqueSchema)
     .list({ match: { produtoId, estoqueId, origem: "AJUSTE" }, conditions: later("createdAt"), limit: 0 })
-    .find(
-      ({ origemId = "", estornoDeId, estornadoPorId }) =>
-        !estornoDeId && !estornadoPorId && !adjustments(context).find(origemId),
-    )?.referencia;
+    .find((one) => isStanding(one) && !adjustments(context).find(one.origemId ?? ""))?.referencia;
 }
 
 /** Adds a new count to a line. An earlier time of counting must be valid. */
@@ -612,7 +610,7 @@ const takenOutSince = (
       conditions: [{ fieldName: "createdAt", operator: "GT", value: since }],
       limit: 0,
     })
-    .filter((one) => !one.estornadoPorId && !one.estornoDeId && !counts.has(one.origemId!))
+    .filter((one) => isStanding(one) && !counts.has(one.origemId!))
     .reduce((total, { quantidade = 0 }) => total + quantidade, 0);
 
 /** What counts since the note was issued have found too many of its goods: these lay there already. */

@@ -2,7 +2,7 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
+import { isStanding, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import { between } from "../../core/filter.ts";
 import { tellLosses } from "./shared/losses.ts";
 
@@ -37,8 +37,7 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
   const places = context.records(EstoqueSchema).list({ limit: 0 });
   const counted = new Set(places.flatMap(({ id, situacao }) => (situacao === "ESTOQUE_SITUACAO_INATIVO" ? [] : id!)));
   const standing = [...moved].filter(
-    ({ estoqueId = "", estornadoPorId, estornoDeId, origem, tipo }) =>
-      !estornadoPorId && !estornoDeId && (tipo === "SAIDA" || (origem !== "MANUAL" && counted.has(estoqueId))),
+    (one) => isStanding(one) && (one.tipo === "SAIDA" || (one.origem !== "MANUAL" && counted.has(one.estoqueId ?? ""))),
   );
   return [
     ...Map.groupBy(
@@ -71,7 +70,7 @@ tellLosses("Entradas desfeitas em outro dia, em 28 dias, pelo custo", (context, 
   });
   const keyOf = ({ createdAt = "", produtoId }: MovimentoEstoqueJson) => `${produtoId} ${dayOf(createdAt)}`;
   const entered = Map.groupBy(
-    moved.filter(({ estornadoPorId, estornoDeId, tipo }) => tipo === "ENTRADA" && !estornadoPorId && !estornoDeId),
+    moved.filter((one) => one.tipo === "ENTRADA" && isStanding(one)),
     keyOf,
   );
   const isLate = ({ createdAt = "", estornoDeId = "", quantidade, tipo }: MovimentoEstoqueJson): boolean => {

@@ -12,6 +12,7 @@ import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
+import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
 import { byBatch } from "../stock/shared/batches.ts";
@@ -189,7 +190,7 @@ export function givenBack(context: Context, end: Day): MovimentoEstoqueJson[] {
   const movements = context.records(MovimentoEstoqueSchema);
   return controlledProducts(context)
     .flatMap(({ id }) => movements.list({ match: { produtoId: id, origem: "DEVOLUCAO", tipo: "ENTRADA" }, conditions }))
-    .filter(({ id = "", estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId && !told.has(id));
+    .filter((one) => isStanding(one) && !told.has(one.id!));
 }
 
 const companyOf = (context: Context) => onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);

@@ -1,7 +1,7 @@
 /** Who has goods of a batch, for when it is recalled. */
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { round } from "@/core/money/money";
-import { sourceFacts } from "./shared/sources";
+import { isStanding, sourceFacts } from "./shared/sources";
 
 export interface Sold {
   id: string;
@@ -21,10 +21,7 @@ export function soldOf(movements: readonly MovimentoEstoqueJson[], batchNumber: 
     ({ devolucaoDeId }) => devolucaoDeId,
   );
   return movements
-    .filter(
-      ({ tipo, origem, estornoDeId, estornadoPorId }) =>
-        tipo === "SAIDA" && sourceFacts(origem).isSale && !estornoDeId && !estornadoPorId,
-    )
+    .filter((movement) => movement.tipo === "SAIDA" && sourceFacts(movement.origem).isSale && isStanding(movement))
     .map((movement) => ({
       id: movement.id!,
       customer: movement.pessoaNome || "Consumidor",

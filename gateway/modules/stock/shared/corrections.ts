@@ -3,6 +3,7 @@ import { CorrecaoMovimentoSchema, type AlteracaoJson } from "#schema/correcaomov
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
+import { isStanding } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -188,7 +189,7 @@ export function correctDocument(
   const moved = context
     .records(MovimentoEstoqueSchema)
     .list({ match: { origemId, origem, produtoId: produtoOrigemId } })
-    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+    .filter(isStanding);
   const { user } = context.caller;
   const balance = (produtoId: string, estoqueId: string) =>
     products.get(produtoId).estoques?.[estoqueId]?.quantidade ?? 0;

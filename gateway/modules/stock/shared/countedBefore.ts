@@ -8,6 +8,7 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import type { ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { isStanding } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
@@ -33,7 +34,7 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
   const booked = context
     .records(MovimentoEstoqueSchema)
     .list({ match: { origem: "AJUSTE", origemId: count.id, produtoId: productIdOf(goods) } })
-    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+    .filter(isStanding);
   return bookedOf(context, goods, booked);
 }
 

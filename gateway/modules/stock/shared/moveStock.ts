@@ -25,7 +25,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
-import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
+import { isStanding, sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
@@ -257,7 +257,7 @@ function keepCorrected(
   const earlier = moved.devolucaoDeId
     ? movements
         .list({ match: { devolucaoDeId: moved.devolucaoDeId } })
-        .filter((one) => one.id !== id && !one.estornadoPorId && !one.estornoDeId && one.quantidadeCorrigida)
+        .filter((one) => one.id !== id && isStanding(one) && one.quantidadeCorrigida)
     : [];
   for (const one of earlier) Array.from(matched(byBatch(one), put));
 
@@ -342,7 +342,7 @@ function returned(
   const earlier = context
     .records(MovimentoEstoqueSchema)
     .list({ match: { devolucaoDeId: sold.id } })
-    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+    .filter(isStanding);
   return {
     devolucaoDeId: sold.id,
     ...(!batch && { lotes: returnedBatches(sold, earlier, quantity) }),
@@ -555,10 +555,7 @@ function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
 }
 
 const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
-  context
-    .records(MovimentoEstoqueSchema)
-    .list({ match: { origemId, origem } })
-    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+  context.records(MovimentoEstoqueSchema).list({ match: { origemId, origem } }).filter(isStanding);
 
 /** Updates the person of a document's movements, if he was chosen later. Serial numbers are linked to him. */
 export function nameParty(context: Context, document: StockDocument): void {
@@ -677,7 +674,7 @@ function averageAnew(
     if (!stored) continue;
     const rest = movements
       .list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 })
-      .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId)
+      .filter(isStanding)
       // Made again, it stands behind what left in the same millisecond.
       .toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)) || Number(b.id === entryId) - Number(a.id === entryId));
     let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };

@@ -4,6 +4,7 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { isStanding } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
@@ -135,7 +136,7 @@ function correctOver(
       conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
       limit: 0,
     })
-    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId)
+    .filter(isStanding)
     .map((count) => ({ count, moment: countedAt(context, count) }))
     .filter(({ count, moment }) => (count.corrigeId ? count.corrigeId === ownId : moment >= createdAt))
     .toSorted((a, b) => a.moment.localeCompare(b.moment));

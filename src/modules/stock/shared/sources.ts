@@ -2,6 +2,8 @@
  * What moves stock, and what follows from it. A row a source: one without a fact does not compile. For client and
  * gateway.
  */
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+
 interface Facts {
   /** "Venda" */
   word: string;
@@ -139,3 +141,9 @@ export const sourceFacts = (origem = ""): Facts =>
 type Fact = keyof typeof no;
 /** All sources for which the fact is true, for queries. */
 export const sourcesWhere = (fact: Fact): StockSource[] => stockSources.filter((source) => facts[source][fact]);
+
+/** Whether goods have moved by it: it neither takes another movement back, nor was it taken back. */
+export const isStanding = ({
+  estornadoPorId,
+  estornoDeId,
+}: Pick<MovimentoEstoqueJson, "estornadoPorId" | "estornoDeId">): boolean => !estornadoPorId && !estornoDeId;
