@@ -187,6 +187,22 @@ const shared: Example[] = [
     stands: [0, 500_00, 0],
   },
   {
+    name: "misses nothing after a wrong opening balance is corrected, though the first count had found a coin too much",
+    steps: async ({ people: { ana }, safe, sell, open, count, accept, inSafe }) => {
+      const { id } = accountOf(ana);
+      const type = (saldoInicial: number) =>
+        call(ana, "PUT", `/caixas/${id}`, { id, caixa: { saldoInicial }, updateMask: { paths: ["saldoInicial"] } });
+      await type(3000);
+      await open("ana", 300);
+      sell("ana", 200);
+      await accept(await count("ana", 501), "safe");
+      await type(300);
+      await open("ana", 300, { caixaId: safe });
+      return [(await count("ana", 300)).diferenca, inSafe()];
+    },
+    stands: [0, 201],
+  },
+  {
     name: "withdraws from the account in which the drawer's cash stands",
     steps: async ({ people: { ana }, count, accept, inSafe, inSales }) => {
       const other = ana.records(CaixaSchema).create({ nome: "Caixa 2", tipoMoeda: "BRL" }).id!;

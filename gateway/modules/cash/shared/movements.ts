@@ -140,9 +140,10 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
     gaveta: isOfDrawer ? (gaveta ?? (id && drawerOf(turns(context).get(id)))) : "",
   });
   if (turnoId !== undefined) return inTurn(turnoId);
-  // An opening balance is there before any turn, and that of the till for its next count. What no opening has found there was never in it.
+  // An opening balance is there before any turn, and that of the till for its next count.
+  // What no opening has found there, but for some coins, was never in it.
   if (isOpeningBalance(posting))
-    return account.nome !== SALES_ACCOUNT || (amount < 0 && !hasOwnTills(context) && looseCash(context) >= -amount)
+    return account.nome !== SALES_ACCOUNT || (amount < 0 && !hasOwnTills(context) && 2 * looseCash(context) > -amount)
       ? nowhere
       : { turnoId: "", gaveta: SHARED_DRAWER };
   // Only reais are counted in the till.
