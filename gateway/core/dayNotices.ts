@@ -246,12 +246,17 @@ const WEEKS = USUAL_DAYS / 7;
 const KNOWN_DAYS = 180;
 
 const AGAIN_DAYS = 42;
-/** Whether something goes on as it was told on a day: unless it is twice as much by now, that is no news for some weeks. */
-export const goesOn = (toldOn: Day, before: Cents, now: Cents, days = AGAIN_DAYS): boolean =>
-  toldOn > addDays(today(), -days) && now < 2 * before;
+/** On which day something was told last, and how much it was. */
+interface Told {
+  day: Day;
+  cents: Cents;
+}
+/** Whether something goes on as it was told: unless it is twice as much by now, that is no news for some weeks. */
+export const goesOn = (last: Told | undefined, now: Cents, days = AGAIN_DAYS): boolean =>
+  last !== undefined && last.day > addDays(today(), -days) && now < 2 * last.cents;
 
 /** What was told of each colleague lately, by what it is about. */
-type ToldSums = Record<string, { day: string; cents: Cents }>;
+export type ToldSums = Record<string, Told>;
 
 const wordsIn = ({ data }: NotificationJson): string[] => (data?.words as string[] | undefined) ?? [];
 
@@ -282,19 +287,15 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
   for (const { data } of own.toReversed())
     for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
       paid = withPayment(paid, payee, said, cents);
-  const isKnown = (place: string, cents: Cents, days?: number): boolean => {
-    const last = told[place];
-    return Boolean(last && goesOn(last.day, last.cents, cents, days));
-  };
   const parts = Map.groupBy(Object.entries(paid as Paid), ([, { cents, said }]) => {
     if (cents < WORTH_A_LOOK) return "small";
-    return isKnown(`${key} "${said}"`, cents, KNOWN_DAYS) ? "usual" : "new";
+    return goesOn(told[`${key} "${said}"`], cents, KNOWN_DAYS) ? "usual" : "new";
   });
   const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
   const news = (["new", "small", "usual"] as const).flatMap((kind) => {
     const part = parts.get(kind) ?? [];
     const [place, cents] = [kind === "small" ? `${key} small` : key, totalOf(part)];
-    if (kind !== "new" && (cents < WORTH_A_LOOK || isKnown(place, cents))) return [];
+    if (kind !== "new" && (cents < WORTH_A_LOOK || goesOn(told[place], cents))) return [];
     if (kind === "small") told[place] = { day: today(), cents };
     return part;
   });
@@ -319,8 +320,7 @@ function sumsOfWeek(
     if (payees) return payees.length > 0;
     // Of what somebody has written, each new text is news.
     if (own.flatMap(wordsIn).some((text) => !known.includes(text))) return true;
-    const last = told[String(daySumOf)];
-    if (last && goesOn(last.day, last.cents, cents)) return false;
+    if (goesOn(told[String(daySumOf)], cents)) return false;
     const ofOthers = ({ data }: NotificationJson) => data?.of === of && data?.daySumOf !== daySumOf;
     return cents > FAR_MORE * usualWeek(notices.filter(ofOthers), lately.filter(ofOthers));
   };
@@ -334,9 +334,8 @@ function sumsOfWeek(
       const news = shares.filter(isNews);
       for (const { own, cents } of news) {
         const key = String(own[0]!.data!.daySumOf);
-        const last = told[key];
         // A new text in a quiet week makes an ordinary one no news.
-        if (!last || !goesOn(last.day, last.cents, cents)) told[key] = { day, cents };
+        if (!goesOn(told[key], cents)) told[key] = { day, cents };
       }
       const names = (news.length ? shares : []).map(({ own, cents, payees }) => {
         // What nobody has read yet comes first.
@@ -368,8 +367,7 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   const count = total("count");
   if (count - total("told") < Number(leastOfWeek)) return [];
   if (notices[0]!.data!.cents !== undefined && total("cents") < LITTLE) return [];
-  const last = told[String(daySumOf)];
-  if (isHabit && last && goesOn(last.day, last.cents, count)) return [];
+  if (isHabit && goesOn(told[String(daySumOf)], count)) return [];
   if (isHabit) told[String(daySumOf)] = { day: today(), cents: count };
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
   return Array.from(days, ([title, same]) => {

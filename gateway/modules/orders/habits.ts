@@ -171,7 +171,7 @@ export class Habits {
         const last = told[key];
         // A typing error makes nothing usual.
         const { sum: part } = upTo(each, DEARER * (each[Math.floor(each.length / 2)] ?? 0));
-        const isKnown = last && last.day < day && goesOn(last.day, last.part, part);
+        const isKnown = last && last.day < day && goesOn({ day: last.day, cents: last.part }, part);
         if (!isKnown) told[key] = { day, part };
         return !isKnown;
       });

@@ -5,9 +5,9 @@
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { goesOn, joinWeek } from "../../../core/dayNotices.ts";
+import { goesOn, joinWeek, type ToldSums } from "../../../core/dayNotices.ts";
 import { mayHear } from "../../../core/notifications.ts";
 
 interface Loss {
@@ -21,7 +21,6 @@ const DAYS = 28;
 /** Each shop breaks something in a month. */
 const WORTH_A_LINE = 100_00;
 const TOLD = "gateway.Losses";
-type Told = Record<string, { day: string; cents: Cents }>;
 
 /** `lossesIn` answers what was written off between two moments. `what`: "Perdas, quebras e contagens a menos em 28 dias". */
 export function tellLosses(what: string, lossesIn: (context: Context, from: string, until: string) => Loss[]): void {
@@ -29,14 +28,13 @@ export function tellLosses(what: string, lossesIn: (context: Context, from: stri
     permission,
     textOf: (context, _from, until, note) => {
       const { store, orgId } = context;
-      const told = structuredClone(store.get(TOLD, orgId, what)?.data.told ?? {}) as unknown as Told;
+      const told = structuredClone(store.get(TOLD, orgId, what)?.data.told ?? {}) as unknown as ToldSums;
       const losses = lossesIn(context, startOf(addDays(dayOf(until), -DAYS)), until);
       const news = [...Map.groupBy(losses, ({ userId = "" }) => userId)].flatMap(([id, own]) => {
         const user = context.users.find(id);
         const cents = toCents(sum(own.map(({ cost }) => cost)));
-        const last = told[id];
         if (!user || cents < WORTH_A_LINE || mayHear(context, permission, user)) return [];
-        if (last && goesOn(last.day, last.cents, cents)) return [];
+        if (goesOn(told[id], cents)) return [];
         told[id] = { day: today(), cents };
         return { name: user.name, cents };
       });
