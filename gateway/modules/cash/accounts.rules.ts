@@ -3,17 +3,17 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { isForeign, isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import type { Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { between } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { daySpan } from "../../core/zone.ts";
 import { LEAST_CHANGE, MISCOUNTED } from "./closings.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
-import { balanceOf } from "./shared/balances.ts";
+import { balanceOf, bounded } from "./shared/balances.ts";
 import { firstCounts } from "./shared/drawer.ts";
 import { openDifference } from "./shared/fit.ts";
 import { postMovement } from "./shared/movements.ts";
@@ -40,12 +40,11 @@ const OPENED_WITH = "Saldo inicial, com que o caixa foi aberto";
 
 /** Who opened the first tills since that day with change from nowhere had this very money in hand: so much of it counts once. */
 function takeAsChange(context: Context, since: Day, opening: Cents): void {
-  const from = (operator: "GTE" | "LTE", value?: string) => ({ fieldName: "inicio", operator, value });
-  const orderBy = [{ fieldName: "inicio", direction: "ASC" as const }];
-  const first = turns(context).first({ conditions: [from("GTE", startOf(since))], orderBy });
+  const orderBy = [{ fieldName: "inicio" }];
+  const first = turns(context).first({ conditions: bounded("inicio", ["GTE", startOf(since)]), orderBy });
   if (!first) return;
-  const { start, end } = daySpan(dayOf(first.inicio!))!;
-  const conditions = [from("GTE", new Date(start).toISOString()), from("LTE", new Date(end).toISOString())];
+  const day = dayOf(first.inicio!);
+  const conditions = between("inicio", startOf(day), startOf(addDays(day, 1)));
   let left = opening;
   for (const turn of turns(context).list({ conditions, orderBy })) {
     const before = { source: "ABERTURA", sourceId: turn.id, descricao: OPENED_WITH };
