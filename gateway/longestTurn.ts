@@ -18,9 +18,12 @@ function unit(): number {
   return times.toSorted((one, other) => one - other)[2]!;
 }
 
-/** The longest blocking of the event loop, in milliseconds of a usual machine. */
+/**
+ * The longest blocking of the event loop, in milliseconds; of a usual machine, where this one is slower. What works in portions takes as long for
+ * each on a quick one.
+ */
 export async function longestTurn(work: () => Promise<unknown>): Promise<number> {
-  const measure = 20 / unit();
+  const measure = Math.min(1, 20 / unit());
   let longest = 0;
   let isDone = false;
   // Work may begin at once, before anybody has had a turn.
