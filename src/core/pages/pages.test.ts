@@ -4,6 +4,7 @@ import { describe, expect, it } from "vitest";
 import { createApp } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
 import { useAppStore } from "@/core/stores/app";
+import { usePagesStore } from "@/core/stores/pages";
 import { installServiceBase, ServiceTransport } from "@/core/services/ServiceTransport";
 import { type PageHandle, pageKey } from "./page";
 import { dropTab, pageRoute } from "./tabs";
@@ -55,4 +56,20 @@ it("a service made in a page speaks for that page's company, whatever company is
   ];
   expect(app.runWithContext(() => tenant(new ServiceTransport()))).toEqual(["a", "a"]);
   expect(tenant(new ServiceTransport())).toEqual(["b", "b"]);
+});
+
+it("a page that is opened again while its tab is still closing begins anew", async () => {
+  const app = createApp({}).use(createPinia());
+  const pages = app.runWithContext(() => usePagesStore());
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: ["/", "/produtos"].map((path) => ({ path, component: {} })),
+  });
+  router.afterEach((to) => pages.show(to));
+  pages.start(router);
+  await router.push("/produtos?busca=café");
+  // The next screen comes over a slow line.
+  router.beforeEach(({ path }) => (path === "/" ? new Promise<void>((resolve) => setTimeout(resolve, 20)) : undefined));
+  const [isClosed] = await Promise.all([pages.close("/produtos"), pages.openPage({ route: "/produtos" })]);
+  expect([isClosed, pages.active?.address, pages.tabs.length]).toEqual([true, "/produtos", 1]);
 });

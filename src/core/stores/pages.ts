@@ -24,6 +24,8 @@ export const usePagesStore = defineStore("pages", () => {
   const router = shallowRef<Router>();
   let owner = "";
   let entered = Promise.resolve();
+  /** The way from a page that is being closed to the next one. */
+  let leaving: Promise<unknown> = Promise.resolve();
 
   const idOf = (route: string, org = app.currentOrg.id) => `${org}|${route}`;
   const find = (route: string, org?: string) => pages.value.find((page) => page.id === idOf(route, org));
@@ -101,6 +103,8 @@ export const usePagesStore = defineStore("pages", () => {
 
   /** Opens a page, or brings the one that is open already to the front. */
   async function openPage(target: PageTarget): Promise<void> {
+    // Who opens again what he has just closed would else have nothing before him.
+    await leaving.catch(() => undefined);
     const { path } = router.value!.resolve(target.route);
     const entry = pinned.value.find((tab) => tab.route === path);
     if (entry) {
@@ -160,7 +164,8 @@ export const usePagesStore = defineStore("pages", () => {
     const place = tabs.value.findIndex((tab) => tab.route === route);
     const next = tabs.value[place + 1] ?? tabs.value[place - 1];
     if (activeId.value === page.id) {
-      await leaveFor((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
+      leaving = leaveFor((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
+      await leaving;
     }
     // Do not reopen the closed page when its company is entered again.
     if (lastRoutes.get(page.org) === page.address) lastRoutes.delete(page.org);
