@@ -219,7 +219,9 @@ describe("shipments", () => {
     await page.keyboard.press("F2");
     await page.getByText(/Troco: R\$\s4,50/).waitFor();
     await page.getByText("Recebimento concluído.").waitFor();
-    assert.equal(await page.getByRole("row").filter({ hasText: "FECHADO" }).count(), 3);
+    const closed = page.getByRole("row").filter({ hasText: "FECHADO" });
+    await closed.nth(2).waitFor();
+    assert.equal(await closed.count(), 3);
 
     await page.getByRole("button", { name: "Opções" }).click();
     await page.getByText("Prestação de contas").click();
