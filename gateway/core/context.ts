@@ -7,6 +7,7 @@ import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { companyName } from "../../src/core/config/companyName.ts";
+import { dayOf, today } from "../../src/core/money/days.ts";
 import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
 import { holds } from "../../src/core/session/permissionConditions.ts";
 import { openPortal } from "./access/customers.ts";
@@ -208,6 +209,12 @@ export function asUser(store: Store, orgId: string, userId: string): Context | u
   const user = new Context(store).users.find(userId);
   return user && new Context(store, { orgId, user });
 }
+
+/** Whether the user has made this himself today, such as something that he has mistyped. */
+export const isOwnToday = (
+  { caller }: Context,
+  { userId, createdAt = "" }: Partial<Record<"userId" | "createdAt", string>>,
+) => Boolean(userId) && userId === caller.user?.id && dayOf(createdAt) === today();
 
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
   // Ignore single keys, which an administrator's group may still have from before.

@@ -111,8 +111,7 @@ export function bringBack(
   context: Context,
   turno: TurnoCaixaJson,
   amount: Cents,
-  change: Cents = 0,
-  last = lastCount(context, drawerOf(turno)),
+  { change = 0, last = lastCount(context, drawerOf(turno)) }: { change?: Cents; last?: FechamentoCaixaJson } = {},
 ): Cents {
   const gaveta = drawerOf(turno);
   const { id, numero, sangria, caixaDestinoId, turnoId } = last ?? {};
@@ -229,7 +228,7 @@ function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoC
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
   const stayed = handed
     ? takeOver(context, turn, handed)
-    : bringBack(context, turn, booked?.change ?? 0, 0, booked?.from);
+    : bringBack(context, turn, booked?.change ?? 0, { last: booked?.from });
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
   if (!last && !stayed) findOpening(context, turn, brought[0]);
 }

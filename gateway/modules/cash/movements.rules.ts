@@ -11,7 +11,7 @@ import {
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
-import type { Context } from "../../core/context.ts";
+import { isOwnToday, type Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -23,7 +23,7 @@ import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
-import { isOwnSlip, tellPaidOut, tellTypedExit } from "./shared/paidOut.ts";
+import { tellPaidOut, tellTypedExit } from "./shared/paidOut.ts";
 import { transferPlace } from "./shared/drawer.ts";
 
 const { method } = MovimentoCaixaService;
@@ -158,7 +158,7 @@ rule(method.delete, ({ id = "" }, context) => {
           .map((side) => side.id!);
     const brought = sum(sides.map((side) => records.get(side).valor));
     for (const side of sides) takeOut(context, records.get(side));
-    if (!isOwnSlip(context, stored))
+    if (!isOwnToday(context, stored))
       tellPaidOut(context, {
         what: `Entrada excluída: ${stored.descricao}`,
         amount: toCents(brought),

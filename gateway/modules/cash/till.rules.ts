@@ -112,10 +112,10 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cen
   const loose = Math.min(missing, looseCash(context));
   carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
   missing -= loose;
-  missing -= bringBack(context, turno, missing, amount);
+  missing -= bringBack(context, turno, missing, { change: amount });
   missing -= takeOver(context, turno, missing);
   const other = countedBeside(context, turno).find(({ sangria }) => sangria);
-  return amount - missing + (other ? bringBack(context, turno, missing, amount, other) : 0);
+  return amount - missing + (other ? bringBack(context, turno, missing, { change: amount, last: other }) : 0);
 }
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {

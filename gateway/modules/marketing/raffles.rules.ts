@@ -8,14 +8,14 @@ import {
   type CupomJson,
   type SorteioJson,
 } from "#schema/sorteio/sorteio_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
 import { rollFoot, rollHead } from "../../../src/modules/reports/shared/parts.ts";
-import { Context } from "../../core/context.ts";
+import { Context, isOwnToday } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent } from "../../core/notifications.ts";
@@ -205,8 +205,7 @@ const printed = defineEvent({
 /** Whoever sells hands out the coupons at once. Later on somebody may look for the number that was drawn. */
 function tellPrinted(context: Context, raffle: SorteioJson, own: readonly CupomJson[]): void {
   if (context.can("vendas.sorteio.altera")) return;
-  const isLate = ({ userId, createdAt = "" }: CupomJson) => userId !== context.user.id || dayOf(createdAt) !== today();
-  const names = own.filter(isLate).map(({ numero }) => `nº ${numero}`);
+  const names = own.filter((coupon) => !isOwnToday(context, coupon)).map(({ numero }) => `nº ${numero}`);
   if (!names.length) return;
   const titleOf = (count: number) =>
     `${context.user.name} imprimiu ${countText(count, "cupom", "cupons")} de ${raffle.nome} de colegas ou de outro dia`;

@@ -13,7 +13,6 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
-import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
@@ -21,7 +20,7 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
-import { Context } from "../../core/context.ts";
+import { Context, isOwnToday } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
@@ -538,7 +537,7 @@ function isOwnOfToday(context: Context, { id = "", dataHoraFinalizacao = "" }: D
   const finished = returns(context)
     .versions(id)
     .findLast(({ data }) => (data as DevolucaoJson).situacao === "FINALIZADA");
-  return finished?.userId === context.user.id && dayOf(dataHoraFinalizacao) === today();
+  return isOwnToday(context, { userId: finished?.userId, createdAt: dataHoraFinalizacao });
 }
 
 /** Tells what is given for a return that a colleague has finished without, or on an earlier day: the goods may have been paid back already. */

@@ -6,10 +6,9 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import type { Context } from "../../core/context.ts";
+import { isOwnToday, type Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
-import { isOwnSlip } from "../cash/shared/paidOut.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { debtOn, inReais } from "./shared/debt.ts";
 
@@ -39,7 +38,7 @@ function askedOf({ pessoaId, pessoaNome }: ContasJson, list: readonly ContasJson
 export function tellLowered(context: Context, before: readonly ContasJson[], now: readonly ContasJson[] = []): void {
   const [first = {}] = before;
   const { id, tipo, numero, pessoaNome } = first;
-  if (tipo !== "rec" || (!first.origem && isOwnSlip(context, first))) return;
+  if (tipo !== "rec" || (!first.origem && isOwnToday(context, first))) return;
   tellOfDay(context, event, "a menos em dívidas de clientes", {
     what: `Conta nº ${numero}${pessoaNome ? ` de ${pessoaNome}` : ""}`,
     amount: askedOf(first, before) - askedOf(first, now),

@@ -15,7 +15,7 @@ import {
   neutralSources,
   type MovementSource,
 } from "../../../../src/modules/cash/shared/movementSources.ts";
-import type { Context } from "../../../core/context.ts";
+import { isOwnToday, type Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
@@ -178,10 +178,7 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
 function placeOfCorrected(context: Context, { source, sourceId, amount, tipoPagamento }: Posting): Place | undefined {
   if (amount < 0 || (source !== "PEDIDO" && source !== "TITULO")) return undefined;
   const own = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
-  const undone = own.find(
-    ({ reversesId, createdAt, userId }) =>
-      reversesId && userId === context.caller.user?.id && dayOf(createdAt!) === today(),
-  );
+  const undone = own.find((one) => one.reversesId && isOwnToday(context, one));
   const typed = own.find(({ id, turnoId }) => id === undone?.reversesId && turnoId);
   if (!typed || (typed.tipoPagamento === tipoPagamento && toCents(typed.valor) === amount)) return undefined;
   const turn = stillOpen(context, typed.turnoId);

@@ -4,7 +4,6 @@
  */
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
@@ -21,12 +20,6 @@ const event = defineEvent({
 
 /** Next month's "Aluguel 04/2027" is no news. */
 const withoutDates = (text: string): string => text.replace(/[\s–-]*\b\d[\d/.,-]*/g, "").trim() || text;
-
-/** Whoever takes back what he has typed himself on the same day has mistyped it. */
-export const isOwnSlip = (
-  context: Context,
-  { userId, createdAt = "" }: { userId?: string; createdAt?: string },
-): boolean => userId === context.caller.user?.id && dayOf(createdAt) === today();
 
 export const tellPaidOut = (
   context: Context,

@@ -4,8 +4,8 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { Context } from "../../../core/context.ts";
+import { startOf, today } from "../../../../src/core/money/days.ts";
+import { Context, isOwnToday } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
 import { defineEvent } from "../../../core/notifications.ts";
@@ -83,8 +83,7 @@ export function creditBeside(context: Context, personIds: readonly (string | und
 type Payer = { id?: string; nome?: string };
 
 /** Whether the user has the letter in his hands: he has just issued it, such as for goods that are being exchanged. */
-export const hasIssued = ({ caller }: Context, { userId, createdAt }: CartaCreditoJson): boolean =>
-  Boolean(userId) && userId === caller.user?.id && dayOf(createdAt!) === today();
+export const hasIssued = (context: Context, letter: CartaCreditoJson): boolean => isOwnToday(context, letter);
 
 interface Paid {
   amount: Cents;
