@@ -228,6 +228,20 @@ it("what the bank has paid and he ignores, and what he deletes or lowers though 
   expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00$/m);
 });
 
+it("what a bank line has paid beyond the bill with which he matches it", async () => {
+  const { id: caixaId } = boss.records(CaixaSchema).create({ nome: "Giro", tipo: "TIPO_CAIXA_BANCO" });
+  const { id: pessoaId } = boss.records(PersonSchema).create({ name: "Energia do Vale" });
+  const data = new Date().toISOString();
+  const contas = { descricao: "Conta de luz", pessoaId, pessoaNome: "Energia do Vale", valor: 700, vencimento: data };
+  await shop.call(boss, "POST", "/contas", { contas, tipo: "pag" });
+  const extratoLancamento = { caixaId, valor: -1000, descricao: "PIX ENVIADO ENERGIA DO VALE", data };
+  const { id: lancamentoId } = (
+    await shop.call<{ extratoLancamento: { id: string } }>(boss, "POST", "/conciliacao", { extratoLancamento })
+  ).extratoLancamento;
+  await post("/conciliacao/lancar", { lancamentoId, descricao: "Reparo", mesmoDinheiro: "SIM" });
+  expect(await wordOfWeek()).toMatch(/Fábio R\$\s1\.000,00 \(.*"Reparo"/);
+});
+
 it("whoever lowers what a cashier has counted, who hears of it at once", async () => {
   const config = newConfig();
   const vendas = { ...config.vendas, caixaPorUsuario: true };

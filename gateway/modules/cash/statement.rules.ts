@@ -29,7 +29,7 @@ import { titles } from "../titles/shared/titles.ts";
 import { around, balanceOf, bounded } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
-import { tellPaidOut, tellTypedExit } from "./shared/paidOut.ts";
+import { tellPaidOut } from "./shared/paidOut.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { payByEarlierPayout } from "./statement/correctedCards.ts";
 import { counterparts } from "./statement/counterparts.ts";
@@ -361,7 +361,6 @@ rule(method.lancar, (request, context) =>
     const movement = known
       ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
       : launch(context, line, said, { key });
-    if (!known) tellTypedExit(context, movement);
     match(context, { lancamentoId, movimentoCaixaId: movement.id });
     return { movimentoCaixaId: movement.id };
   }),

@@ -17,6 +17,7 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
 import { findMovement, postMovement } from "../shared/movements.ts";
+import { tellTypedExit } from "../shared/paidOut.ts";
 import { paidOn } from "../shared/statementLines.ts";
 import { owedIn, type Invoice } from "./invoices.ts";
 import { match } from "./matching.ts";
@@ -28,18 +29,22 @@ export type Said = Pick<
 >;
 
 /** Books the line's money as new, or a part of it. */
-export const launch = (
+export function launch(
   context: Context,
   line: ExtratoLancamentoJson,
   said: Said,
   { amount = toCents(line.valor), key = line.id! } = {},
-): MovimentoCaixaJson =>
-  postMovement(context, {
+): MovimentoCaixaJson {
+  const movement = postMovement(context, {
     ...said,
     ...{ account: line.caixaId, amount, source: "EXTRATO", sourceId: line.id!, key },
     ...{ createdAt: line.data, competence: line.data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" },
     docNumber: line.documento?.slice(0, 60),
   });
+  // What is kept of money that comes, such as a card company's fee, went to nobody here.
+  if (toCents(line.valor) < 0) tellTypedExit(context, movement);
+  return movement;
+}
 
 /** What was paid beyond a bill is an expense like it, such as a rent that has risen, unless the user says what it is. */
 function withAccount(context: Context, said: Said, invoices: readonly Invoice[]): Said {
