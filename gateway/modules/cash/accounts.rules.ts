@@ -11,7 +11,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { between } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { LEAST_CHANGE, MISCOUNTED } from "./closings.ts";
+import { LEAST_CHANGE, MISCOUNTED } from "./stayedCash.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, bounded } from "./shared/balances.ts";
 import { firstCounts } from "./shared/drawer.ts";

@@ -42,6 +42,9 @@ export function correctionsOf(difference: Difference): { modalidade: string; cha
 export const cashRest = (difference: Difference): Cents =>
   correctionsOf(difference).find(({ modalidade }) => modalidade === "DINHEIRO")?.rest ?? 0;
 
+/** What a count has found too much or too little of cash, whether or not it was explained since. */
+export const cashFound = ({ apuracoes }: FechamentoCaixaJson): Cents => cashRest(openDifference({ apuracoes }));
+
 /** Marks corrections for money that was rung up as one payment type and counted as another. */
 export const OTHER_KIND = "forma";
 

@@ -1,0 +1,224 @@
+/** Cash that lay in a drawer before a turn: what an opening or a count finds of it, and where it was booked meanwhile. */
+import type {
+  FechamentoCaixaJson,
+  FechamentoCaixaRapidoRequestJson,
+  TurnoCaixaJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { accountOf, cashAccounts, findAccount } from "./shared/accounts.ts";
+import { balanceOf, bounded } from "./shared/balances.ts";
+import {
+  carry,
+  closings,
+  countedBeside,
+  inHand,
+  lastCount,
+  liesIn,
+  looseCash,
+  mustHold,
+  takeOver,
+  useCounted,
+  waitingIn,
+} from "./shared/drawer.ts";
+import { openDifference, type Difference } from "./shared/fit.ts";
+import { transferMoney } from "./shared/movements.ts";
+import { foundIn, slipsOf } from "./shared/slips.ts";
+import { linesOf } from "./shared/statementLines.ts";
+import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turnIds, turns } from "./shared/turns.ts";
+
+/** The last closing whose cash may still lie in a turn's drawer: nobody has decided on it, nor said since what lies there. */
+export const openQuestion = (context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson | undefined =>
+  waitingIn(context, drawerOf(turn)).find((closing) => !closing.separadoPor && inHand(closing) > 0);
+
+/** Somebody has said what lies in a drawer: what is left of its closings that wait lies elsewhere. */
+export function setApart(context: Context, drawer: string, separadoPor: string): void {
+  for (const closing of waitingIn(context, drawer))
+    if (!closing.separadoPor && closing.id !== separadoPor)
+      closings(context).update(closing.id!, { ...closing, separadoPor });
+}
+
+/** Takes what lies in the drawer beside a turn into it, so that the turn counts all; answers how much of it waits in other closings. */
+export function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | undefined): Cents {
+  const waiting = openQuestion(context, turn);
+  if (waiting && deAntes === undefined)
+    throw invalid(
+      `O fechamento nº ${waiting.numero} ainda espera a conferência. Quanto desse dinheiro ficou na gaveta?`,
+      "deAntes",
+    );
+  const drawer = drawerOf(turn);
+  const used = waiting ? useCounted(context, drawer, toCents(deAntes) - toCents(turn.usouDeAntes)) : 0;
+  carry(
+    context,
+    mustHold(context, drawer) - cashIn(context, turn),
+    { gaveta: drawer, turnoId: "" },
+    { gaveta: drawer, turnoId: turn.id! },
+    { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" },
+  );
+  return used;
+}
+
+/**
+ * Whoever accepts a closing takes all its cash out of the drawer's books, though change stays there overnight. It comes back from
+ * where it was booked to, unless the bank has it. If a part of the usual `change` was spent, it was filled up from there.
+ */
+export function bringBack(
+  context: Context,
+  turno: TurnoCaixaJson,
+  amount: Cents,
+  { change = 0, last = lastCount(context, drawerOf(turno)) }: { change?: Cents; last?: FechamentoCaixaJson } = {},
+): Cents {
+  const gaveta = drawerOf(turno);
+  const { id, numero, sangria, caixaDestinoId, turnoId } = last ?? {};
+  const from = findAccount(context, caixaDestinoId);
+  if (!from) return 0;
+  const movements = context.records(MovimentoCaixaSchema);
+  const put = movements.list({ match: { source: "FECHAMENTO", sourceId: id, caixa: from.id } });
+  const isFilled =
+    from.tipo !== "TIPO_CAIXA_BANCO" &&
+    movements.exists({ match: { turnoId, source: "ABERTURA", tipoPagamento: "DINHEIRO", valor: fromCents(change) } });
+  const part = Math.min(amount, isFilled ? amount : toCents(sangria), balanceOf(context, from.id!));
+  if (part <= 0 || put.some((movement) => linesOf(context, movement).length)) return 0;
+  transferMoney(context, {
+    from: from.id!,
+    to: accountOf(context).id!,
+    items: [{ tipoPagamento: "DINHEIRO", amount: part }],
+    source: "ABERTURA",
+    sourceId: turno.id!,
+    // One opening may find the change of several closings.
+    key: `${turno.id}:${id}`,
+    turnoId: "",
+    gaveta,
+    descricao: `Troco que tinha ficado no caixa (fechamento nº ${numero})`,
+  });
+  return part;
+}
+
+/** Nobody has less change in a drawer, and nobody counts it so much wrongly. */
+export const [LEAST_CHANGE, MISCOUNTED] = [20_00, 5_00];
+
+/**
+ * An opening balance lies in no drawer until a count finds it: where everybody has a drawer of his own, and that of another account in which
+ * the till's cash stands, such as "Caixinha". The latter may lie elsewhere, so it is found as a whole.
+ */
+function findOpening(context: Context, turn: TurnoCaixaJson, more: Cents): void {
+  const gaveta = drawerOf(turn);
+  const about = { sourceId: turn.id!, descricao: "Saldo inicial, que estava no caixa" };
+  const put = (amount: Cents, from: string) =>
+    carry(context, amount, { gaveta: from, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  const isWhole = (known: Cents) => known >= LEAST_CHANGE && Math.abs(more - known) <= MISCOUNTED;
+  const left = gaveta === SHARED_DRAWER ? 0 : mustHold(context, SHARED_DRAWER);
+  const shared = isWhole(left) ? left : Math.min(more, left);
+  if (shared > 0) return put(shared, SHARED_DRAWER);
+  const whole = cashAccounts(context)
+    .map((id) => toCents(findAccount(context, id)?.saldoInicial))
+    .find(isWhole);
+  if (whole) put(Math.min(whole, looseCash(context)), "");
+}
+
+/**
+ * How much cash a count may have found that was there before: cash lacks what was typed as such and paid by Pix or card, and has too much what was
+ * typed the other way round, unless nobody counts those. None if that explains all.
+ */
+function broughtIn(found: Difference): Cents[] {
+  const others = [...found].flatMap(([kind, cents]) => (kind === "DINHEIRO" ? [] : cents));
+  const more = (found.get("DINHEIRO") ?? 0) + addCents(others.map((cents) => Math.max(0, cents)));
+  const typedAsOther = addCents(others.map((cents) => Math.max(0, -cents)));
+  return Math.abs(more - typedAsOther) <= MISCOUNTED ? [] : [more, more - typedAsOther];
+}
+
+/** All closings of the day on which the newest of these was counted: a later shift of it has found other cash than the first. */
+function countedWith(context: Context, some: readonly FechamentoCaixaJson[]): FechamentoCaixaJson[] {
+  const newest = some
+    .map(({ dataHoraFinal = "" }) => dataHoraFinal)
+    .toSorted()
+    .at(-1);
+  const conditions = newest ? bounded("dataHoraFinal", ["GTE", startOf(dayOf(newest))]) : [];
+  return newest ? closings(context).list({ match: { situacao: ["PENDENTE", "ACEITO"] }, conditions }) : [];
+}
+
+/** The change with which a turn began. */
+const changeOf = (context: Context, turnoId = ""): Cents[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { turnoId, source: "ABERTURA", tipoPagamento: "DINHEIRO" } })
+    .map(({ valor }) => toCents(valor));
+
+/**
+ * How much cash may have stayed in a drawer that nobody has opened, if a count of it has `brought` in so much. None if just as much was typed as
+ * paid from there: that was hardly paid.
+ */
+function unopened(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents[] {
+  // A count that was rejected may have found it already.
+  if (turn.comAbertura || changeOf(context, turn.id).length) return [];
+  const brought = broughtIn(foundIn(slipsOf(context, turn, counted).totals, counted));
+  const paid = {
+    turnoId: turn.id!,
+    tipoPagamento: "DINHEIRO",
+    source: ["TITULO", "MANUAL"],
+    valor: brought.map((more) => fromCents(-more)),
+  };
+  return brought.length && context.records(MovimentoCaixaSchema).exists({ match: paid }) ? [] : brought;
+}
+
+/** The change that some drawers have had before, as each of their closings may tell it. */
+const formerChange = (context: Context, before: readonly FechamentoCaixaJson[]): Cents[] => [
+  ...countedWith(context, before).flatMap(({ turnoId, apuracoes, sangria }) => [
+    ...changeOf(context, turnoId),
+    ...broughtIn(openDifference({ apuracoes })),
+    toCents(sangria),
+  ]),
+  toCents(accountOf(context).saldoInicial),
+];
+
+/**
+ * Where nobody has opened the till, only the count tells that change had stayed there, in this drawer or in that of the shift before. It is as
+ * much as these drawers have had before: anything else is rather a sale that nobody has entered.
+ */
+export function findStayed(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): void {
+  const brought = unopened(context, turn, counted);
+  if (!brought.length) return;
+  const isFound = (change: Cents) =>
+    change >= LEAST_CHANGE &&
+    change <= toCents(counted.dinheiro) + MISCOUNTED &&
+    brought.some((more) => Math.abs(more - change) <= MISCOUNTED);
+  const gaveta = drawerOf(turn);
+  const last = lastCount(context, gaveta);
+  const beside = countedBeside(context, turn);
+  const before = [...(last ? [last] : []), ...beside];
+  const known = formerChange(context, before).filter(isFound);
+  const handed = beside
+    .map(({ turnoId }) => liesIn(context, drawerOf(turns(context).get(turnoId!))))
+    .flatMap((there) => [there, ...known.filter((one) => one <= there)])
+    .find(isFound);
+  const booked = before
+    .map((from) => ({ from, change: known.find((one) => one <= toCents(from.sangria)) }))
+    .find(({ change }) => change);
+  const stayed = handed
+    ? takeOver(context, turn, handed)
+    : bringBack(context, turn, booked?.change ?? 0, { last: booked?.from });
+  const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
+  carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  if (!last && !stayed) findOpening(context, turn, brought[0]);
+}
+
+/**
+ * Whoever types the usual change at the opening may leave the rest of a closing that waits where it lay: the count finds just so much
+ * too much. Answers how much of that lies there.
+ */
+export function findLeft(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents {
+  const apart = waitingIn(context, drawerOf(turn)).filter(({ separadoPor = "" }) =>
+    turnIds(turn).includes(separadoPor),
+  );
+  const rest = addCents(apart.map(inHand));
+  const more = toCents(counted.dinheiro) - mustHold(context, drawerOf(turn));
+  const others = [...foundIn(totalsOf(context, turn), counted)].filter(([kind]) => kind !== "DINHEIRO");
+  const typedAsOther = addCents(others.map(([, cents]) => Math.max(0, -cents)));
+  if (Math.abs(more - typedAsOther) < Math.abs(more - rest)) return 0;
+  if (rest < LEAST_CHANGE || Math.abs(more - rest) > MISCOUNTED || openQuestion(context, turn)) return 0;
+  for (const closing of apart) closings(context).update(closing.id!, { ...closing, separadoPor: "" });
+  return rest + toCents(turn.usouDeAntes);
+}
