@@ -190,8 +190,12 @@ it("nor does he hide behind another record of the supplier, or another phone in 
   await post(`/contas/${id}`, { id, contas: { pessoaId: real.id }, updateMask: { paths: ["pessoaId"] } }, "PUT");
   const person = { contacts: [{ phone: "(11) 97777-0000" }] };
   await post(`/pessoas/${real.id}`, { id: real.id, person, updateMask: { paths: ["contacts"] } }, "PUT");
+  await post("/contas", {
+    contas: { ...contas, pessoaId: people.create({ name: "Laticinio Serra Ltda" }).id, vencimento },
+    tipo: "pag",
+  });
   const word = await wordOfWeek();
-  expect(word).toMatch(/Fábio mudou onde se paga 2 contas \(.*Laticínio Serra → Laticínio Serra, de outro cadastro/);
+  expect(word).toMatch(/Fábio mudou onde se paga 3 contas \(.*Laticínio Serra → Laticínio Serra, de outro cadastro/);
   expect(word).toMatch(/Laticínio Serra: \(31\) 98888-2000 → \(11\) 97777-0000/);
 });
 

@@ -15,7 +15,7 @@ import { followRecords } from "../../core/records.ts";
 import { contactsIn, directs } from "../orders/shared/payees.ts";
 import { purchaseOrders } from "../purchasing/shared/orders.ts";
 import { isOtherCustomer } from "./shared/otherCustomer.ts";
-import { isSameName } from "./shared/spelling.ts";
+import { isLongerOrShorter, isSameName } from "./shared/spelling.ts";
 
 const [ENTERS, KNOWS] = ["financeiro.contas_pagar.cria", "financeiro.dre.consulta"] as const;
 /** Who looks after the company's users. */
@@ -89,18 +89,33 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
 const textsOf = ({ descricao = "", ...bill }: ContasJson): string[] => [descricao, ...notesOf(bill)];
 /** So many of his last bills tell where somebody is usually paid. */
 const FORMER = 50;
+const MOST_ALIKE = 500;
 
-followRecords((store, { typeName }, { org, id, author, before = {} }) => {
+/** The supplier of this name whom the company knows, if the first bill of another record bears it: whoever pays takes one for the other. */
+function twinOf(context: Context, { pessoaId = "", pessoaNome = "", origem }: ContasJson): PersonJson | undefined {
+  const billsOf = (id: string) => ({ match: { tipo: "pag", pessoaId: id } });
+  const bills = context.records(ContasSchema);
+  // Who has signed a note is whom it names.
+  if (!pessoaId || (origem && origem !== "ENTRADA") || bills.count(billsOf(pessoaId)) > 1) return undefined;
+  const [main] = pessoaNome.trim().split(/\s+/);
+  return context
+    .records(PersonSchema)
+    .list({ main, limit: MOST_ALIKE })
+    .find(({ id = "", name }) => id !== pessoaId && isLongerOrShorter(name, pessoaNome) && bills.exists(billsOf(id)));
+}
+
+followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== ContasSchema.typeName || !author.id) return;
   const bill = (store.get(typeName, org, id)?.data ?? {}) as ContasJson;
-  if (bill.tipo !== "pag") return;
-  const known = textsOf(before as ContasJson);
-  const texts = textsOf(bill).filter((text) => !known.includes(text) && directs(text));
-  const { pessoaId: formerId, pessoaNome: formerName } = before as ContasJson;
-  const isMoved = isOtherCustomer({ id: formerId, nome: formerName }, { id: bill.pessoaId, nome: bill.pessoaNome });
-  const context = texts.length || isMoved ? asUser(store, org, author.id) : undefined;
+  const context = bill.tipo === "pag" ? asUser(store, org, author.id) : undefined;
   if (!context) return;
   const { pessoaId = "", pessoaNome = "" } = bill;
+  const was: ContasJson = before ?? {};
+  const known = textsOf(was);
+  const texts = textsOf(bill).filter((text) => !known.includes(text) && directs(text));
+  const isMoved = isOtherCustomer({ id: was.pessoaId, nome: was.pessoaNome }, { id: pessoaId, nome: pessoaNome });
+  const formerName = isMoved ? was.pessoaNome : before ? "" : twinOf(context, bill)?.name;
+  if (!texts.length && !formerName) return;
   const former = context.records(ContasSchema).list({
     match: { tipo: "pag", situacao: "QUITADO", ...(pessoaId ? { pessoaId } : { pessoaNome }) },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
@@ -108,7 +123,7 @@ followRecords((store, { typeName }, { org, id, author, before = {} }) => {
   });
   const usual = unpunctuated(JSON.stringify([context.records(PersonSchema).find(pessoaId), former.map(textsOf)]));
   const names = [
-    ...(isMoved ? [`conta nº ${bill.numero}: ${formerName} → ${pessoaNome}, de outro cadastro`] : []),
+    ...(formerName ? [`conta nº ${bill.numero}: ${formerName} → ${pessoaNome}, de outro cadastro`] : []),
     ...texts
       .filter((text) => !contactsIn(text).keys.every((key) => usual.includes(key)))
       .map((text) => `${pessoaNome || `conta nº ${bill.numero}`}: "${text.slice(0, 200)}"`),

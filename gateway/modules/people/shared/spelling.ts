@@ -19,12 +19,12 @@ export const soundOf = (name: string): string =>
 
 const wordsOf = (name: string): string[] => foldWords(name).match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** The same first name, however it is spelt, or a longer or shorter form. */
-export function isSameName(name = "", otherName = ""): boolean {
+/** "Laticínio Serra" and "Laticinio Serra Ltda". */
+export function isLongerOrShorter(name = "", otherName = ""): boolean {
   const [one, other] = [wordsOf(name), wordsOf(otherName)];
-  return (
-    soundOf(one[0] ?? "") === soundOf(other[0] ?? "") ||
-    one.every((word) => other.includes(word)) ||
-    other.every((word) => one.includes(word))
-  );
+  return one.every((word) => other.includes(word)) || other.every((word) => one.includes(word));
 }
+
+/** The same first name, however it is spelt, or a longer or shorter form. */
+export const isSameName = (name = "", otherName = ""): boolean =>
+  soundOf(wordsOf(name)[0] ?? "") === soundOf(wordsOf(otherName)[0] ?? "") || isLongerOrShorter(name, otherName);
