@@ -1,7 +1,7 @@
 /** Boletos, payment links, and the page on which customers pay. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
+import type { DestinatarioCobrancaJson, SendPaymentLinkRequestJson } from "#schema/contas/operations_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -150,18 +150,90 @@ function askedText(list: readonly ContasJson[]): string {
   return until ? `${text} (${formataDinheiro(fromCents(now))} até ${dayText(until)})` : text;
 }
 
+/** With which text charges due by a day are sent, from which account, and whether they go without the user's own WhatsApp. */
+function templateFor(context: Context, request: SendPaymentLinkRequestJson, channel: ChannelJson, dueDate: string) {
+  const { channel: name, whatsappIntegrationId = "" } = request;
+  const own =
+    { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ??
+    whatsappIntegrationId;
+  const template = chargeTemplate(context, {
+    dueDate,
+    channel,
+    id: request.messageTemplateId,
+    name: request.whatsappTemplateName,
+    language: request.whatsappTemplateLanguage,
+    integrationId: own,
+  });
+  const integrationId = own || template.integrationId;
+  const goesByItself =
+    channel === "CHANNEL_EMAIL" ||
+    (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
+  if (!goesByItself && channel === "CHANNEL_SMS")
+    throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
+  return { template, integrationId, goesByItself };
+}
+
+/** What the history of charges keeps of one that is about to be sent. */
+const chargeOf = (context: Context, { title, name, to }: Parcel, channel = ""): NewCharge => ({
+  id: nextChargeId(context, title.id),
+  originType: "contareceber",
+  originId: title.id,
+  originNumber: String(title.numero || title.numDocumento || ""),
+  channel,
+  value: fromCents(toPay(title)),
+  dueDate: title.vencimento,
+  paymentLink: title.checkoutUrl,
+  contact: {
+    id: title.pessoaId,
+    name: name.slice(0, 80),
+    documentNumber: title.pessoaCpfCnpj,
+    ...(channel === "email" ? { email: to } : { phone: to }),
+  },
+});
+
+/** One message for these debts, with one link; without an account that sends it, the text for the user's own WhatsApp. */
+function writeLetter(
+  context: Context,
+  request: SendPaymentLinkRequestJson,
+  channel: ChannelJson,
+  letter: readonly (Parcel & { charge: NewCharge })[],
+): MessageJson | { numero: string; mensagem: string } {
+  const [{ title, name, to, charge }] = letter as [(typeof letter)[0]];
+  const org = context.orgs.find(context.orgId);
+  const owing = letter.map((one) => one.title);
+  const dueDate = owing.map(({ vencimento }) => vencimento!).sort()[0]!;
+  const { template, integrationId, goesByItself } = templateFor(context, request, channel, dueDate);
+  const credit = creditBeside(
+    context,
+    owing.map(({ pessoaId }) => pessoaId),
+  );
+  const values = {
+    "cliente.nome": name,
+    "empresa.nome": companyName(org),
+    "empresa.telefone": org?.telefone ?? "",
+    "cobranca.valor": askedText(owing) + credit,
+    "cobranca.vencimento": dayText(dayOf(dueBy(dueDate))),
+    "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : title.checkoutUrl!,
+  };
+  const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
+  if (!goesByItself) return { numero: to, mensagem: content };
+  return {
+    channel,
+    type: "MESSAGE_TYPE_NOTICE",
+    participantIds: [to],
+    title: fillVariables(template.subject ?? "", values),
+    content,
+    integrationId,
+    documentId: title.id,
+    ...approvedBy(template),
+  };
+}
+
 /** So many debts are charged in one go. */
 const AT_ONCE = 20;
 
 rule(CobrancaService.method.sendPaymentLink, (request, context) => {
-  const {
-    ids = [],
-    destinatarios = [],
-    email = "",
-    channel: name = "",
-    messageTemplateId = "",
-    whatsappIntegrationId = "",
-  } = request;
+  const { ids = [], destinatarios = [], email = "", channel: name = "", whatsappIntegrationId } = request;
   const channel = channelNamed(context, name, whatsappIntegrationId);
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
   const wanted = [...new Set(ids)].filter(Boolean);
@@ -179,105 +251,34 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   };
   const { parcels, falhas } = thoseToCharge(wanted, parcelFor);
 
-  const own =
-    { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ??
-    whatsappIntegrationId;
-  const letterFor = (dueDate: string) => {
-    const template = chargeTemplate(context, {
-      dueDate,
-      channel,
-      id: messageTemplateId,
-      name: request.whatsappTemplateName,
-      language: request.whatsappTemplateLanguage,
-      integrationId: own,
-    });
-    const integrationId = own || template.integrationId;
-    // Without a chosen account, the user sends the message with his own WhatsApp.
-    const goesByItself =
-      channel === "CHANNEL_EMAIL" ||
-      (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
-    if (!goesByItself && channel === "CHANNEL_SMS")
-      throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
-    return { template, integrationId, goesByItself };
-  };
-
-  const org = context.orgs.find(context.orgId);
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const contasList: ContasJson[] = [];
-  const write = (some: typeof parcels) => {
-    const messages: MessageJson[] = [];
-    const parts = some.map(({ title, name: person, to }) => {
-      const ready = withCheckout(context, title);
-      const charge: NewCharge = {
-        id: nextChargeId(context, ready.id),
-        originType: "contareceber",
-        originId: ready.id,
-        originNumber: String(ready.numero || ready.numDocumento || ""),
-        channel: name,
-        value: fromCents(toPay(ready)),
-        dueDate: ready.vencimento,
-        paymentLink: ready.checkoutUrl,
-        contact: {
-          id: ready.pessoaId,
-          name: person.slice(0, 80),
-          documentNumber: ready.pessoaCpfCnpj,
-          ...(channel === "CHANNEL_EMAIL" ? { email: to } : { phone: to }),
-        },
-      };
-      return { ready, person, to, charge };
+  const write = (some: readonly Parcel[]) => {
+    const parts = some.map((parcel) => {
+      const ready = { ...parcel, title: withCheckout(context, parcel.title) };
+      return { ...ready, charge: chargeOf(context, ready, name) };
     });
-    const letters = request.together ? [parts] : parts.map((part) => [part]);
-    for (const letter of letters) {
-      const { ready, person, to, charge } = letter[0]!;
-      const dueDate = letter.map((part) => part.ready.vencimento!).sort()[0]!;
-      const { template, integrationId, goesByItself } = letterFor(dueDate);
-      const values = {
-        "cliente.nome": person,
-        "empresa.nome": companyName(org),
-        "empresa.telefone": org?.telefone ?? "",
-        "cobranca.valor":
-          askedText(letter.map((part) => part.ready)) +
-          creditBeside(
-            context,
-            letter.map((part) => part.ready.pessoaId),
-          ),
-        "cobranca.vencimento": dayText(dayOf(dueBy(dueDate))),
-        "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
-      };
-      const content = fillVariables(
-        template.content ?? "",
-        values,
-        channel === "CHANNEL_EMAIL" ? escapeHtml : undefined,
-      );
-      if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
-      else {
-        const subject = fillVariables(template.subject ?? "", values);
-        messages.push({
-          channel,
-          type: "MESSAGE_TYPE_NOTICE",
-          participantIds: [to],
-          title: subject,
-          content,
-          integrationId,
-          documentId: ready.id,
-          ...approvedBy(template),
-        });
-      }
-    }
+    const letters = (request.together ? [parts] : parts.map((part) => [part])).map((letter) => ({
+      letter,
+      written: writeLetter(context, request, channel, letter),
+    }));
+    const leaving = letters.flatMap(({ letter, written }) => ("numero" in written ? [] : { letter, written }));
     const sent = sendInTurn(
       context,
-      messages,
-      ({ documentId }) => claimAction(context, parts.find(({ ready }) => ready.id === documentId)!.charge.id),
+      leaving.map(({ written }) => written),
+      ({ documentId }) => claimAction(context, parts.find(({ title }) => title.id === documentId)!.charge.id),
       attachedTo(context),
     );
-    letters.forEach((letter, index) =>
-      letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })),
-    );
-    contasList.push(...parts.map(({ ready }) => ready));
+    const messageIds = new Map(leaving.map(({ letter }, index) => [letter, sent[index]!.id]));
+    for (const { letter, written } of letters) {
+      if ("numero" in written) whatsappWeb.push(written);
+      for (const { charge } of letter) recordCharge(context, { ...charge, messageId: messageIds.get(letter) });
+    }
+    contasList.push(...parts.map(({ title }) => title));
   };
   const answer = () => ({ contasList, whatsappWeb, falhas });
   if (request.together || parcels.length <= AT_ONCE) return context.transaction(() => (write(parcels), answer()));
-  const tryWriting = (some: typeof parcels) => {
+  const tryWriting = (some: readonly Parcel[]) => {
     try {
       context.transaction(() => {
         // Meanwhile some may have been paid.
