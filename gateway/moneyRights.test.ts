@@ -1546,6 +1546,11 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
   const ahead = new Date(Date.now() + 20 * 86_400_000).toISOString();
   const paidAhead = { situacao: "QUITADO", vencimento: ahead, ultimoPagamentoEm: vencimento };
   boss.records(ContasSchema).create({ ...owed, ...paidAhead });
+  // Others enter all of a month at once, in any order.
+  const long = new Date(Date.now() - 30 * 86_400_000).toISOString();
+  const paidLast = { situacao: "QUITADO", vencimento: long, ultimoPagamentoEm: new Date().toISOString() };
+  boss.records(ContasSchema).create({ ...owed, ...paidLast });
+  boss.records(ContasSchema).create({ ...owed, vencimento: long, valorAberto: 100, pessoaNome: "Elo" });
   // What the till's count has as another card isn't late, and as cash it never comes.
   const dataHoraFinal = new Date(Date.now() + 3_600_000).toISOString();
   for (const [valor, modalidade] of [
@@ -1565,6 +1570,7 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
   const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("não chegaram"));
   const lines = told.flatMap(({ body = "" }) => body.split("\n")).toSorted();
   expect(lines).toEqual([
+    expect.stringMatching(/^Elo.*: 1 conta, R\$\s100,00$/),
     expect.stringMatching(/^Pedido Nº 53: .*53,00 a mais em Dinheiro/),
     expect.stringMatching(/^Vale, recebido por .*: 1 conta, R\$\s100,00$/),
     expect.stringMatching(/^Visa.*: 1 conta, R\$\s53,00$/),

@@ -2,6 +2,7 @@
  * What cards, vouchers and wallets should have paid. Nobody counts vouchers, and cash that was entered as one is missed by no
  * drawer: its company never pays. Whoever looks after receivables reads once a week who has received such payments.
  */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -44,25 +45,33 @@ function countedAs(context: Context, late: readonly ContasJson[]): ReadonlyMap<C
 export function tellLateOperators(context: Context): void {
   const { store, orgId } = context;
   const before = (days: number) => startOf(addDays(today(), -days));
-  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? before(2 * DAYS));
-  if (last > before(2 * DAYS)) return;
-  const ofOperators = (situacao: string, fieldName: string, value: string) => ({
+  const ofOperators = (situacao: string, ...conditions: FilterConditionJson[]) => ({
     match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao },
-    conditions: [{ fieldName, operator: "GTE", value } as const],
+    conditions,
   });
   // Many companies never enter what operators have paid, and others once a week or month, from the bank's file.
-  const paid = titles(context).first({
-    ...ofOperators("QUITADO", "ultimoPagamentoEm", before(90)),
-    orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }],
-  });
-  if (!paid) return;
+  const paidSince = (value: string) =>
+    ofOperators("QUITADO", { fieldName: "ultimoPagamentoEm", operator: "GTE", value });
+  const [first, newest] = (
+    [{ fieldName: "vencimento" }, { fieldName: "ultimoPagamentoEm", direction: "DESC" }] as const
+  ).map((order) => titles(context).first({ ...paidSince(before(90)), orderBy: [order] }));
+  if (!first || !newest) return;
+  // What was due long before they began to enter it tells nothing.
+  const [begun] = [first.vencimento!, before(2 * DAYS)].toSorted();
+  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? begun);
+  if (last > before(2 * DAYS)) return;
+  const enteredOn = dayOf(newest.ultimoPagamentoEm!);
+  const { match, conditions } = paidSince(startOf(enteredOn));
   // What was paid in advance doesn't tell of all that was due until then.
-  const [known] = [dayOf(paid.vencimento!), dayOf(paid.ultimoPagamentoEm!)].toSorted() as [string, string];
+  const wasDue = { fieldName: "vencimento", operator: "LT", value: startOf(addDays(enteredOn, 1)) } as const;
+  const orderBy = [{ fieldName: "vencimento", direction: "DESC" }] as const;
+  const lastDue = titles(context).first({ match, conditions: [...conditions, wasDue], orderBy: [...orderBy] });
+  const known = lastDue ? dayOf(lastDue.vencimento!) : enteredOn;
   const [until] = [before(DAYS), startOf(addDays(known, 1))].toSorted() as [string, string];
   if (until <= last) return;
   store.put(TOLD, orgId, { id: "last", data: { until } });
   const open = titles(context)
-    .list(ofOperators("PENDENTE", "vencimento", last))
+    .list(ofOperators("PENDENTE", { fieldName: "vencimento", operator: "GTE", value: last }))
     .filter((title) => title.vencimento! < until && isOperators(title));
   const kinds = countedAs(context, open);
   // A credit card that was typed as a debit card comes a month later.
