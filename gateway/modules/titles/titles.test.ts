@@ -730,6 +730,14 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(first.periodicidadeOrdem).toBe(1);
 });
 
+it("a rent that comes each month goes on, where nobody says how often", async () => {
+  const descricao = "Aluguel de todo mês";
+  const rent = await create({ descricao, vencimento: startOf(today()), periodicidade: "MENSAL" }, "pag");
+  expect(rent.periodicidadeIndeterminada).toBe(true);
+  await continueRecurring(admin);
+  expect(titles(admin).count({ match: { descricao } })).toBe(2);
+});
+
 it("a recurring title that can't go on leaves the others theirs", async () => {
   const logged = vi.spyOn(console, "error").mockReturnValue();
   const rent = { vencimento: startOf("2025-01-05"), periodicidade: "MENSAL", periodicidadeQuantidade: 3 } as const;

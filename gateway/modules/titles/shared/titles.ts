@@ -162,6 +162,12 @@ interface Keeping {
   isCorrection?: boolean;
 }
 
+/** Who says that a bill comes each month, and not how often, means that it goes on. */
+const withEnd = (title: ContasJson): ContasJson =>
+  isRecurring(title.periodicidade) && !title.periodicidadeQuantidade
+    ? { ...title, periodicidadeIndeterminada: true }
+    : title;
+
 /** Stores a title with its calculated members, and updates the customer's debt. */
 export function keepTitle(
   context: Context,
@@ -171,7 +177,7 @@ export function keepTitle(
 ): ContasJson {
   return context.transaction(() => {
     const changed = before && !isCorrection ? withChange(sent, before) : sent;
-    const title = { ...changed, apuradoAte: countedUntil(changed) };
+    const title = { ...withEnd(changed), apuradoAte: countedUntil(changed) };
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
     // Remove boleto and payment link, which the former debtor has.
