@@ -1547,6 +1547,10 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     if (sale) await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { skipFinancialPostings: true, payments });
     await post(shop.as("gina"), `/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
   }
+  // And whose customers have ordered for a far day, though others may have paid and taken their goods along.
+  const previsaoEntrega = new Date(start + 80 * 86_400_000).toISOString();
+  for (let order = 0; order < 5; order++)
+    await post(shop.as("gina"), "/pedidos", { pedido: { produtos, pessoa: { nome: "Rita" }, previsaoEntrega } });
   // And who weighs less than others do.
   const cheese = { nome: "Queijo", un: "KG", valorUnitario: 1, situacao: "ATIVO" as const };
   boss.records(ProdutoSchema).create(cheese, "cheese");
@@ -1569,6 +1573,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Itens tirados de vendas antes .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Vendas canceladas logo .*: Gina R\$\s2\.928,25 \(/m);
+  expect(body).toMatch(/^Vendas da semana que continuam abertas.*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
@@ -1629,7 +1634,7 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
   }
 });
 
-it("colleagues differ: the same one is conspicuous again after six weeks, or with twice as much", () => {
+it("colleagues differ: the same one is conspicuous again after six weeks, with twice as much, or once that has added up", () => {
   const start = Date.now() + 500 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"] });
   const linesAfter = (days: number, times: number): number => {
@@ -1640,8 +1645,9 @@ it("colleagues differ: the same one is conspicuous again after six weeks, or wit
     return habits.lines(boss, note).length;
   };
   const told = [linesAfter(0, 6), linesAfter(7, 6), linesAfter(14, 13), linesAfter(56, 6)];
+  told.push(linesAfter(63, 9), linesAfter(70, 9));
   vi.useRealTimers();
-  expect(told).toEqual([1, 0, 1, 1]);
+  expect(told).toEqual([1, 0, 1, 1, 0, 1]);
 });
 
 it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {

@@ -246,17 +246,31 @@ const WEEKS = USUAL_DAYS / 7;
 const KNOWN_DAYS = 180;
 
 const AGAIN_DAYS = 42;
-/** On which day something was told last, and how much it was. */
+/** On which day something was told last, how much it was, and how much has come since beyond as much each week. */
 interface Told {
   day: Day;
   cents: Cents;
+  more?: Cents;
 }
-/** Whether something goes on as it was told: unless it is twice as much by now, that is no news for some weeks. */
-export const goesOn = (last: Told | undefined, now: Cents, days = AGAIN_DAYS): boolean =>
-  last !== undefined && last.day > addDays(today(), -days) && now < 2 * last.cents;
+const isRecent = (last: Told | undefined, days = AGAIN_DAYS): last is Told =>
+  last !== undefined && last.day > addDays(today(), -days);
+const beyond = ({ cents, more = 0 }: Told, now: Cents): Cents => Math.max(0, more + now - cents);
+
+/**
+ * Whether something goes on as it was told, for some weeks: that is no news, unless it is twice as much by now, or what has come beyond it
+ * has added up to as much.
+ */
+export const goesOn = (last: Told | undefined, now: Cents, days?: number): last is Told =>
+  isRecent(last, days) && beyond(last, now) < last.cents;
 
 /** What was told of each colleague lately, by what it is about. */
 export type ToldSums = Record<string, Told>;
+
+/** Keeps what is told now, or what has come this week while it goes on untold. */
+export function keepTold(told: ToldSums, key: string, now: Cents, days?: number): void {
+  const last = told[key];
+  told[key] = goesOn(last, now, days) ? { ...last, more: beyond(last, now) } : { day: today(), cents: now };
+}
 
 const wordsIn = ({ data }: NotificationJson): string[] => (data?.words as string[] | undefined) ?? [];
 
@@ -287,19 +301,29 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
   for (const { data } of own.toReversed())
     for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
       paid = withPayment(paid, payee, said, cents);
-  const parts = Map.groupBy(Object.entries(paid as Paid), ([, { cents, said }]) => {
-    if (cents < WORTH_A_LOOK) return "small";
-    return goesOn(told[`${key} "${said}"`], cents, KNOWN_DAYS) ? "usual" : "new";
-  });
+  const ofPayee = (said: string) => `${key} "${said}"`;
+  const { small = [], known = [], new: others = [] } = Object.groupBy(
+    Object.entries(paid as Paid),
+    ([, { cents, said }]) => {
+      if (cents < WORTH_A_LOOK) return "small";
+      return goesOn(told[ofPayee(said)], cents, KNOWN_DAYS) ? "known" : "new";
+    },
+  );
   const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
-  const news = (["new", "small", "usual"] as const).flatMap((kind) => {
-    const part = parts.get(kind) ?? [];
-    const [place, cents] = [kind === "small" ? `${key} small` : key, totalOf(part)];
-    if (kind !== "new" && (cents < WORTH_A_LOOK || goesOn(told[place], cents))) return [];
-    if (kind === "small") told[place] = { day: today(), cents };
-    return part;
-  });
-  for (const [, { cents, said }] of news.slice(0, MOST_NAMES)) told[`${key} "${said}"`] = { day: today(), cents };
+  const together = (part: typeof small, place: string) => {
+    const cents = totalOf(part);
+    const isNews = cents >= WORTH_A_LOOK && !goesOn(told[place], cents);
+    if (cents >= WORTH_A_LOOK) keepTold(told, place, cents);
+    return isNews ? part : [];
+  };
+  const fresh = [...others, ...together(small, `${key} small`)];
+  const news = [...fresh, ...together(known, key)];
+  for (const [, { cents, said }] of new Set([...news.slice(0, MOST_NAMES), ...known]))
+    keepTold(told, ofPayee(said), cents, KNOWN_DAYS);
+  // From now on these are known, too.
+  const last = told[key];
+  if (fresh.length)
+    told[key] = isRecent(last) ? { ...last, cents: last.cents + totalOf(fresh) } : { day: today(), cents: totalOf(fresh) };
   return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
 }
 
@@ -314,7 +338,6 @@ function sumsOfWeek(
   known: string,
   told: ToldSums,
 ): string[] {
-  const day = today();
   const isNews = ({ own, cents, payees }: Share): boolean => {
     const { of, daySumOf } = own[0]!.data!;
     if (payees) return payees.length > 0;
@@ -332,10 +355,10 @@ function sumsOfWeek(
         .filter(({ own, cents }) => cents >= Number(own[0]!.data!.leastOfWeek ?? WORTH_A_LINE))
         .toSorted((one, other) => other.cents - one.cents);
       const news = shares.filter(isNews);
-      for (const { own, cents } of news) {
-        const key = String(own[0]!.data!.daySumOf);
+      for (const share of shares) {
+        const key = String(share.own[0]!.data!.daySumOf);
         // A new text in a quiet week makes an ordinary one no news.
-        if (!goesOn(told[key], cents)) told[key] = { day, cents };
+        if (!share.payees && (news.includes(share) || goesOn(told[key], share.cents))) keepTold(told, key, share.cents);
       }
       const names = (news.length ? shares : []).map(({ own, cents, payees }) => {
         // What nobody has read yet comes first.
@@ -367,8 +390,9 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   const count = total("count");
   if (count - total("told") < Number(leastOfWeek)) return [];
   if (notices[0]!.data!.cents !== undefined && total("cents") < LITTLE) return [];
-  if (isHabit && goesOn(told[String(daySumOf)], count)) return [];
-  if (isHabit) told[String(daySumOf)] = { day: today(), cents: count };
+  const isKnown = isHabit && goesOn(told[String(daySumOf)], count);
+  if (isHabit) keepTold(told, String(daySumOf), count);
+  if (isKnown) return [];
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
   return Array.from(days, ([title, same]) => {
     const each = same.toReversed();

@@ -7,7 +7,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { goesOn, someOf, type Note } from "../../core/dayNotices.ts";
+import { goesOn, keepTold, someOf, type Note, type ToldSums } from "../../core/dayNotices.ts";
 
 interface Habit {
   what: string;
@@ -35,6 +35,8 @@ const habits = {
   },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
+  // Some take orders by phone. But a customer who knows nothing of his may stand for strangers who have paid and gone.
+  open: { what: "Vendas da semana que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 15 },
   // The right payment may be that of the next customer, who buys the same.
   corrected: { what: "Pagamentos corrigidos para outra forma", of: "do vendido", percent: 3 },
   // Customers hear by phone what a repair costs, and have it done in part or not at all.
@@ -139,7 +141,6 @@ const OFTEN = 8;
 const OF_MONTH = 2 / 3;
 
 const DEARER = 3;
-type Told = Record<string, { day: string; part: Cents }>;
 
 export class Habits {
   private readonly week: Week = {};
@@ -164,15 +165,15 @@ export class Habits {
       [...joined(all).values()].map((one) => ({ ...one, dearest: one.each!.slice(0, 1) }));
     const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
     note(KNOWN, "weeks", { ...Object.fromEntries(before), [day]: now });
-    const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as Told;
+    const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as ToldSums;
     const lineOf = (what: string, { names, by }: Found): string => {
       const news = by.filter(({ name, each = [] }) => {
         const key = `${what} ${name}`;
         const last = told[key];
         // A typing error makes nothing usual.
         const { sum: part } = upTo(each, DEARER * (each[Math.floor(each.length / 2)] ?? 0));
-        const isKnown = last && last.day < day && goesOn({ day: last.day, cents: last.part }, part);
-        if (!isKnown) told[key] = { day, part };
+        const isKnown = last && last.day < day && goesOn(last, part);
+        keepTold(told, key, part);
         return !isKnown;
       });
       return news.length ? `${what}: ${names}` : "";

@@ -12,6 +12,7 @@ import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/cor
 import { releasedLines, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { between } from "../../core/filter.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { listedAt } from "./printing.rules.ts";
@@ -185,6 +186,13 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
   }
   if (writer !== undefined) shares.set(writer, (shares.get(writer) ?? 0) + left);
   return [...shares].filter(([id, cents]) => cents > 0 && answers(id));
+}
+
+/** Who answers for what was ordered between two moments and is still to be paid, though its goods are gone, whatever day it was promised for. */
+export function* stillOpen(context: Context, from: string, until: string): Generator<[userId: string, cents: Cents]> {
+  const ordered = { match: { tipo: "ped", situacao: "PENDENTE" }, conditions: between("createdAt", from, until) };
+  for (const order of orders(context).iterate(ordered))
+    if (missingOf(order) > 0 && isGone(context, order)) yield* sharesOf(context, order);
 }
 
 /** An order is counted when something in it has come of age. */

@@ -16,7 +16,7 @@ import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { authorOf } from "./authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
-import { isRepair } from "./openSales.rules.ts";
+import { isRepair, stillOpen } from "./openSales.rules.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
@@ -186,7 +186,7 @@ function addMerged(
 }
 
 /** What may happen to a sale before it is paid. */
-const UNPAID = ["left", "cancelled"] as const;
+const UNPAID = ["left", "cancelled", "open"] as const;
 
 /** What the visits of customers were booked for. */
 function bookedIn(context: Context, from: string, until: string): Map<string, Cents> {
@@ -261,6 +261,7 @@ joinWeek({
       habits.add("late", receiver, isLate && isGiven ? total : 0, total);
     }
     addCancelled(context, habits, from, until);
+    for (const [id, cents] of stillOpen(context, from, until)) habits.add("open", nameOf(id), cents, cents);
     addMerged(context, habits, nameOf, from, until);
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = bookedIn(context, from, until);

@@ -3,11 +3,11 @@
  * who has written off how much in a month, unless that goes on as it was told.
  */
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { goesOn, joinWeek, type ToldSums } from "../../../core/dayNotices.ts";
+import { goesOn, joinWeek, keepTold, type ToldSums } from "../../../core/dayNotices.ts";
 import { mayHear } from "../../../core/notifications.ts";
 
 interface Loss {
@@ -34,12 +34,12 @@ export function tellLosses(what: string, lossesIn: (context: Context, from: stri
         const user = context.users.find(id);
         const cents = toCents(sum(own.map(({ cost }) => cost)));
         if (!user || cents < WORTH_A_LINE || mayHear(context, permission, user)) return [];
-        if (goesOn(told[id], cents)) return [];
-        told[id] = { day: today(), cents };
-        return { name: user.name, cents };
+        const isKnown = goesOn(told[id], cents);
+        keepTold(told, id, cents);
+        return isKnown ? [] : { name: user.name, cents };
       });
-      if (!news.length) return "";
       note(TOLD, what, { told });
+      if (!news.length) return "";
       const names = news
         .toSorted((one, other) => other.cents - one.cents)
         .map(({ name, cents }) => `${name} ${formataDinheiro(fromCents(cents))}`);
