@@ -302,13 +302,14 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
     for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
       paid = withPayment(paid, payee, said, cents);
   const ofPayee = (said: string) => `${key} "${said}"`;
-  const { small = [], known = [], new: others = [] } = Object.groupBy(
-    Object.entries(paid as Paid),
-    ([, { cents, said }]) => {
-      if (cents < WORTH_A_LOOK) return "small";
-      return goesOn(told[ofPayee(said)], cents, KNOWN_DAYS) ? "known" : "new";
-    },
-  );
+  const {
+    small = [],
+    known = [],
+    new: others = [],
+  } = Object.groupBy(Object.entries(paid as Paid), ([, { cents, said }]) => {
+    if (cents < WORTH_A_LOOK) return "small";
+    return goesOn(told[ofPayee(said)], cents, KNOWN_DAYS) ? "known" : "new";
+  });
   const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
   const together = (part: typeof small, place: string) => {
     const cents = totalOf(part);
@@ -323,7 +324,9 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
   // From now on these are known, too.
   const last = told[key];
   if (fresh.length)
-    told[key] = isRecent(last) ? { ...last, cents: last.cents + totalOf(fresh) } : { day: today(), cents: totalOf(fresh) };
+    told[key] = isRecent(last)
+      ? { ...last, cents: last.cents + totalOf(fresh) }
+      : { day: today(), cents: totalOf(fresh) };
   return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
 }
 
