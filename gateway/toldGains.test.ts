@@ -38,7 +38,7 @@ import { noteWritten } from "./modules/messages/shared/writtenToMany.ts";
 import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
 import { priceToHandOver, withoutPlaces } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
-import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
+import { tellInWeek, tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
 import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
 import { moveStock } from "./modules/stock/shared/moveStock.ts";
@@ -1696,6 +1696,24 @@ it("what all colleagues have every week, such as exchanges, is no news until one
   const words = [await wordOf(0, 50_00, 50_00), await wordOf(1, 99_00, 25_00), await wordOf(2, 99_00, 25_00)];
   vi.useRealTimers();
   expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00$/), undefined]);
+});
+
+it("what is little in each kind is told once it is more in all of them", async () => {
+  const start = Date.now() + 600 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const otilia = hire("Otília");
+  vi.setSystemTime(start + 86_400_000);
+  tellTakenBack(otilia, { what: "Desconto", actionUrl: "/pedidos", isUsual: true, amount: 90_00 });
+  tellInWeek(otilia, { tipo: "ped" }, "a menos em meias porções", 120_00);
+  vi.setSystemTime(start + 7 * 86_400_000);
+  const now = new Date().toISOString();
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+  expect(words.map(({ body = "" }) => body.replace(/\s/g, " "))).toContain(
+    "Em pequenos valores de vários tipos: Otília R$ 210,00 (R$ 120,00 a menos em meias porções; R$ 90,00 em devoluções, descontos e retiradas)",
+  );
 });
 
 it("a seller whose order is paid together with that of a colleague hears of no sale of what he had offered", async () => {

@@ -330,6 +330,26 @@ function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
   return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
 }
 
+const OF_ALL = "em pequenos valores de vários tipos";
+const leastOf = ([first]: readonly NotificationJson[]): Cents => Number(first!.data!.leastOfWeek ?? WORTH_A_LINE);
+
+/** What is worth no line by itself, in one of so many weeks, as if it were all of one kind: together it may be. */
+const smallOnes = (notices: readonly NotificationJson[], weeks = 1): NotificationJson[] =>
+  [...Map.groupBy(notices, ({ data }) => data!.daySumOf).values()]
+    .filter((own) => !own[0]!.data!.paid && untold(own) / weeks < leastOf(own))
+    .flat()
+    .map((notice) => {
+      const { leastOfWeek: _1, words: _2, of = "", daySumOf, ...data } = notice.data!;
+      const [, userId] = String(daySumOf).split(" ");
+      return { ...notice, data: { ...data, of: OF_ALL, kind: of, daySumOf: `${userId} ${OF_ALL}` } };
+    });
+
+/** "R$ 168,00 em descontos; R$ 189,00 usados do cashback de clientes" */
+const kindsIn = (own: readonly NotificationJson[]): string =>
+  [...Map.groupBy(own, ({ data }) => data!.kind)]
+    .flatMap(([kind, part]) => (kind ? `${formataDinheiro(fromCents(untold(part)))} ${String(kind)}` : []))
+    .join("; ");
+
 /**
  * Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. In many shops each of
  * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks,
@@ -355,7 +375,7 @@ function sumsOfWeek(
     ([of, all]) => {
       const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
         .map((own): Share => (own[0]!.data!.paid ? paidShare(own, told) : { own, cents: untold(own) }))
-        .filter(({ own, cents }) => cents >= Number(own[0]!.data!.leastOfWeek ?? WORTH_A_LINE))
+        .filter(({ own, cents }) => cents >= leastOf(own))
         .toSorted((one, other) => other.cents - one.cents);
       const news = shares.filter(isNews);
       for (const share of shares) {
@@ -370,7 +390,8 @@ function sumsOfWeek(
           [...new Set(own.flatMap(wordsIn))].toSorted(
             (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
           );
-        const quoted = words.length ? ` (${someOf(words)})` : "";
+        const details = kindsIn(own) || someOf(words);
+        const quoted = details && ` (${details})`;
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });
       const about = of[0]!.toLocaleUpperCase("pt-BR") + of.slice(1);
@@ -416,12 +437,9 @@ function textOfWeek(
     notices.filter(({ data }) => data?.daySumOf && !data.of),
     ({ data }) => data!.daySumOf,
   );
-  const sums = sumsOfWeek(
-    notices.filter(({ data }) => data?.of),
-    lately,
-    known,
-    told,
-  );
+  const amounts = notices.filter(({ data }) => data?.of);
+  const earlier = lately.filter(({ data }) => data?.of);
+  const sums = sumsOfWeek([...amounts, ...smallOnes(amounts)], [...earlier, ...smallOnes(earlier, WEEKS)], known, told);
   const lines = [...sums, ...[...counted.values()].flatMap((own) => countsOfWeek(own, told))];
   return shorten(lines.join("\n"), MOST_OF_WEEK);
 }

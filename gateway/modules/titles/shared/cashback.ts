@@ -261,6 +261,7 @@ function demandWord(
       amount,
       actionUrl: `/cashback?id=${id}`,
       isUsual: true,
+      leastOfWeek: 100_00,
     });
     return;
   }
