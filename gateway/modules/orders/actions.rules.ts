@@ -22,6 +22,7 @@ import { cancelOrder, demandNoNoteOfCustomer, rehearseCancellation, sentNotes } 
 import { isWholeBack } from "../nfe/shared/kept.ts";
 import { canGive } from "../stock/shared/batches.ts";
 import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
+import { restOf } from "./quoteRest.ts";
 import { asConverted } from "./quotes.rules.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
@@ -173,17 +174,19 @@ rule(
     if (target?.tipo !== "ped" && target?.tipo !== "os")
       throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
     const convert = (): PedidoJson => {
-      const quote = readOrder(context, id, "altera");
-      if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
-      if (quote.convertidoParaId) {
-        const made = orders(context).find(quote.convertidoParaId);
+      const whole = readOrder(context, id, "altera");
+      if (whole.tipo !== "orc") throw invalid(`${documentLabel(whole)} não é um orçamento.`);
+      const isSold = whole.situacao === "FECHADO" && Boolean(whole.convertidoParaId);
+      const quote = isSold ? restOf(context, whole) : whole;
+      if (isSold && !quote.produtos?.length && !quote.servicos?.length) {
+        const made = orders(context).find(whole.convertidoParaId!);
         throw new Refusal(
           409,
           "ORCAMENTO_CONVERTIDO",
           `Este orçamento já virou ${made ? documentLabel(made) : "outro documento"}.`,
         );
       }
-      if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
+      if (!isSold && quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
       demandNoPendingRelease(context, quote);
       const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
       const copy = copyOf(context, quote, onlyCheck, { goesOn: true });

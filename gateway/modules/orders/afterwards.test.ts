@@ -191,6 +191,27 @@ it("a quote can be sold again once the order that it became has ended", async ()
   expect(() => orders(ana).restore(second)).toThrow("já virou Pedido");
 });
 
+it("a customer takes a part of a quote now and the rest later, at the prices of the quote", async () => {
+  const vaso = newProduct(9, { nome: "Vaso", valorUnitario: 40 });
+  const sellPart = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido;
+  const quoted = [{ produtoId: pote, quantidade: 5 }, { produtoId: vaso }];
+  const { id = "" } = await make({ tipo: "orc", produtos: quoted, descontoValor: 9 });
+  const first = await sellPart();
+  expect(await outcome(sellPart())).toContain("já virou Pedido");
+  const [potes, vasos] = first.produtos!;
+  await ask("DELETE", `/pedidos/${first.id}/produtos/${vasos!.id}`);
+  await ask("PUT", `/pedidos/${first.id}/produtos/${potes!.id}`, { product: { ...potes, quantidade: 2 } });
+  await put(first.id!, { descontoValor: 2 }, "descontoValor");
+  ana.records(ProdutoSchema).update(vaso, { ...ana.records(ProdutoSchema).get(vaso), valorUnitario: 55 });
+
+  const rest = await sellPart();
+  expect(rest).toMatchObject({ valorTotal: 63, produtos: [{ quantidade: 3 }, { quantidade: 1, valorUnitario: 40 }] });
+  expect(await outcome(sellPart())).toContain("já virou Pedido");
+  await cancel(rest.id!);
+  expect(order(id)).toMatchObject({ situacao: "FECHADO", convertidoParaId: first.id });
+  expect((await sellPart()).valorTotal).toBe(63);
+});
+
 it("whoever got a document by mistake reads nothing of the next customer, and what he answered is gone", async () => {
   const { id = "" } = await make({ tipo: "orc", pessoa: { id: "lima", nome: "Adriana Lima" } });
   const sent = async () =>

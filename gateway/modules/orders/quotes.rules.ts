@@ -8,6 +8,7 @@ import { followRecords } from "../../core/records.ts";
 import { linkTo } from "./linked.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
+import { salesOf } from "./quoteRest.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
 
 /** The quote after its conversion into the document `made`. */
@@ -39,17 +40,19 @@ function quotesBehind(context: Context, order: PedidoJson): { quote: PedidoJson;
   ];
 }
 
-/** Reopens the quotes of a document that has ended, since the customer may come back. */
+/** Reopens the quotes of a document that has ended, since the customer may come back. One whose rest was sold as well stays sold. */
 export function reopenQuotes(context: Context, order: PedidoJson, end: string): void {
   const text = `Reaberto: ${documentLabel(order)} foi ${end}${documentType(order.tipo).artigo}`;
   for (const { quote, made } of quotesBehind(context, order)) {
-    if (quote.convertidoParaId !== made.id || quote.situacao !== "FECHADO") continue;
+    if (!quote.convertidoParaId || quote.situacao !== "FECHADO") continue;
     const { convertidoParaId: _1, convertedBy: _2, dataHoraFechamento: _3, ...open } = quote;
+    const pedidosVinculados = open.pedidosVinculados?.filter(({ pedidoId }) => pedidoId !== made.id);
+    const other = salesOf(context, { ...quote, pedidosVinculados }).at(-1);
     changeOrder(
       context,
       quote.id!,
       () => {
-        const pedidosVinculados = open.pedidosVinculados?.filter(({ pedidoId }) => pedidoId !== made.id);
+        if (other) return { ...quote, pedidosVinculados, convertidoParaId: other.id };
         return withEvent(
           context,
           { ...open, situacao: "PENDENTE", pedidosVinculados },

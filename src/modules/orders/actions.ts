@@ -72,11 +72,12 @@ const ofQuotes = ({ criarRegistroByOrcamento }: SaleScreen): Row[] =>
     ] as const
   ).map(([cmd, text, icon, tipo]) => ({
     cmd,
-    text,
+    // Who has taken a part may come for the rest.
+    text: ({ order }) => (order.convertidoParaId ? `${text} com o restante` : text),
     icon,
     order: 10,
     when: (subject) => inForm(subject) && subject.type.tipo === "orc" && changes(subject),
-    isOff: ({ order }) => order.situacao !== "PENDENTE",
+    isOff: ({ order }) => order.situacao !== "PENDENTE" && !(order.situacao === "FECHADO" && order.convertidoParaId),
     run: ({ order }) => criarRegistroByOrcamento(order.id!, tipo),
   }));
 
