@@ -52,6 +52,23 @@ it("nothing where the owner has sold on credit while a cashier had the shared ti
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 48,00"]);
 });
 
+it("no Pix that the owner has entered at the office while a cashier had the shared till", async () => {
+  const shop = makeShop("fees");
+  shop.sell("ana", 3130, "PIX");
+  shop.sell("ana", 120, "CARTAO DEBITO");
+  shop.sell("lia", 9);
+  shop.sell("lia", 24, "PIX");
+  const closing = await shop.count("lia", 9, { pix: 24 });
+  expect(titles(shop)).toEqual([]);
+  await shop.accept(closing, "stays", { lancaFalta: true });
+  expect(shop.inSales("PIX")).toBe(3154);
+  // Cash that she has typed as Pix is found all the same.
+  shop.sell("ana", 70, "PIX");
+  const other = await shop.count("lia", 79, { deAntes: 0 });
+  await shop.accept(other, "stays", { lancaFalta: true });
+  expect(shop.inSales("PIX")).toBe(3154);
+});
+
 it("no Pix that the owner has entered from the bank's file, and the cashier never saw", async () => {
   const shop = makeShop("file");
   const bank = testBank({ call }, shop.people.ana);
