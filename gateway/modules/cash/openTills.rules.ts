@@ -11,8 +11,8 @@ import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/mon
 import type { Context } from "../../core/context.ts";
 import { audienceOf, defineEvent, events, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
-import { closings, inHand } from "./shared/drawer.ts";
-import { cashIn, turnIds, turns } from "./shared/turns.ts";
+import { closings, inHand, mustHold } from "./shared/drawer.ts";
+import { drawerOf, turnIds, turns } from "./shared/turns.ts";
 
 const event = defineEvent({
   key: "financeiro.caixa.aberto",
@@ -35,7 +35,7 @@ function tell(context: Context, users: readonly string[], notice: { title: strin
 export function tellOpenTills(context: Context): void {
   for (const turn of turns(context).list({ match: { aberto: true } })) {
     const days = daysBetween(dayOf(turn.inicio!), today());
-    const cash = isTold(days) ? cashIn(context, turn) : 0;
+    const cash = isTold(days) ? mustHold(context, drawerOf(turn)) : 0;
     if (cash <= 0) continue;
     const users = [
       ...context

@@ -29,6 +29,21 @@ it("whoever accepts closings hears of cash that lies in an open till for days, b
   expect(inboxOf(people.lia, people.lia.user.id!)).toEqual([]);
 });
 
+it("names all cash that lies there, also what the last closing has left", async () => {
+  const { people, sell, count, accept } = makeShop("ficou");
+  const monday = Date.parse("2026-08-03T12:00:00Z");
+  vi.useFakeTimers({ toFake: ["Date"], now: monday });
+  sell("lia", 266);
+  const closing = await count("lia", 266);
+  await accept(closing, "stays");
+  sell("lia", 40);
+  vi.setSystemTime(monday + 2 * 86_400_000);
+  tellOpenTills(people.ana);
+  expect(inboxOf(people.ana, people.ana.user.id!).map(({ title }) => title)).toContainEqual(
+    expect.stringContaining("R$ 306,00 em dinheiro"),
+  );
+});
+
 it("and of closings that nobody has looked at for a week", async () => {
   const { people, sell, count, safe } = makeShop("conta", true);
   const monday = Date.parse("2026-08-03T12:00:00Z");
