@@ -9,9 +9,10 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { paymentTypeFacts, paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek, type Note } from "../../core/dayNotices.ts";
-import { between } from "../../core/filter.ts";
+import { between, type Match } from "../../core/filter.ts";
 import { isStanding } from "./shared/movements.ts";
 import { lines, withoutLines } from "./shared/statementLines.ts";
 
@@ -25,6 +26,12 @@ const SEEN = "gateway.UnseenPix";
 
 /** Machines take no coins, and hardly anybody counts his last notes into them. */
 const COINS = 10_00;
+
+/** What customers send to the company's account while they stand at the counter, as by Pix: no drawer has it. */
+const sentTypes = paymentTypes.filter((type) => {
+  const { owedBy, paidLater, bringsMoney, countedAs } = paymentTypeFacts(type);
+  return owedBy === "customer" && !paidLater && bringsMoney && countedAs !== "DINHEIRO";
+});
 
 interface Come {
   day: Day;
@@ -65,7 +72,7 @@ function unseenIn(context: Context, caixaId: string, week: Period, note: Note): 
   const covered = [week[1], startOf(addDays(dayOf(last?.data ?? from), -ON_THE_WAY))].toSorted()[0]!;
   const until = covered > from ? covered : from;
   note(SEEN, caixaId, { until });
-  const receivedBy = (match: Partial<MovimentoCaixaJson>, [since, before]: Period = [from, until]) =>
+  const receivedBy = (match: Match<MovimentoCaixaJson>, [since, before]: Period = [from, until]) =>
     context
       .records(MovimentoCaixaSchema)
       .list({
@@ -74,7 +81,7 @@ function unseenIn(context: Context, caixaId: string, week: Period, note: Note): 
         orderBy: [{ fieldName: "createdAt" }],
       })
       .filter((one) => one.valor! > 0 && isStanding(one));
-  const pix = receivedBy({ tipoPagamento: "PIX" }).filter(({ turnoId }) => turnoId);
+  const pix = receivedBy({ tipoPagamento: sentTypes }).filter(({ turnoId }) => turnoId);
   const open = withoutLines(context, pix);
   // One line may have the cash of the week before or after as well.
   const around: Period = [new Date(Date.parse(from) - DAYS).toISOString(), new Date().toISOString()];
@@ -118,7 +125,7 @@ joinWeek({
     const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, period, note));
     return [
       ...named(
-        "Pix do caixa que o extrato não tem",
+        "Pix e transferências do caixa que o extrato não tem",
         unseen.flatMap(({ pix }) => pix),
       ),
       ...named(

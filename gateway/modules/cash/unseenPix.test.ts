@@ -14,6 +14,7 @@ it("Pix and cash that a till has booked to the bank, and the bank has not got, s
   const bank = testBank(shop, ana);
   const amounts = [10, 20, 30, 40, 689];
   for (const amount of amounts) bank.books(12, amount, { tipoPagamento: "PIX", turnoId: "turn" });
+  bank.books(12, 200, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "turn" });
   // Two evenings' cash may be one deposit, without the coins.
   for (const amount of [300, 120, 80]) bank.books(12, amount, { tipoPagamento: "DINHEIRO", source: "SANGRIA" });
   // Some read the bank's file once a month.
@@ -25,6 +26,6 @@ it("Pix and cash that a till has booked to the bank, and the bank has not got, s
   await tellWeek(ana);
   vi.useRealTimers();
   const { body } = inboxOf(ana, ana.user.id!).at(-1)!;
-  expect(body).toMatch(/^Pix do caixa que o extrato não tem: .* R\$\s689,00$/m);
+  expect(body).toMatch(/^Pix e transferências do caixa que o extrato não tem: .* R\$\s889,00$/m);
   expect(body).toMatch(/^Sangrias para o banco que o extrato não tem: .* R\$\s300,00$/m);
 });
