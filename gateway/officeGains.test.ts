@@ -13,6 +13,7 @@ import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { tellWeek } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
+import { postMovement } from "./modules/cash/shared/movements.ts";
 import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";
 
 const actions = ["consulta", "cria", "altera", "baixa"];
@@ -267,6 +268,12 @@ it("whoever lowers what a cashier has counted, who hears of it at once", async (
   expect(await wordOfWeek()).toMatch(
     /Fábio baixou a contagem do fechamento .*Camila, Dinheiro: R\$\s800,00 → R\$\s650,00/,
   );
+  // What was sold after her count could have gone home, if only the usual change lies there in the morning.
+  const sale = { source: "PEDIDO", sourceId: "late", key: "late", descricao: "Venda" } as const;
+  postMovement(camila, { ...sale, amount: 210_00 });
+  vi.setSystemTime(Date.now() + 86_400_000);
+  await shop.call(camila, "POST", "/fechamento-caixa/abertura", { valor: 210 });
+  expect(await wordOfWeek()).toMatch(/contado depois como troco: Camila R\$\s210,00/);
   // A note counted twice is worth no line, but some of them are.
   const lower = (informado: number) =>
     post("/fechamento-caixa/apuracao", { ...change, apuracao: { informado } }, "PUT");

@@ -1580,16 +1580,14 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     /^Vendas com mais de um ano de garantia: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)/m,
   );
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
-  // Beside a colleague who has hardly sold anything, nobody is conspicuous, unless he was in the last four weeks.
+  // What goes on as it was told is no news for six weeks, and beside a colleague who has hardly sold anything a fixed part decides.
   for (const [days, isTold] of [
-    [16, true],
-    [50, false],
+    [16, false],
+    [51, true],
   ] as const) {
     await sell(shop.as("hugo"), { produtos: [{ produtoId: "grinder", quantidade: 1 }] });
     await sellLess();
-    expect(/^Itens tirados de vendas antes.* em quatro semanas: Gina/m.test((await wordAfter(days)) ?? "")).toBe(
-      isTold,
-    );
+    expect(/^Itens tirados de vendas antes.*: Gina/m.test((await wordAfter(days)) ?? "")).toBe(isTold);
   }
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
@@ -1648,6 +1646,27 @@ it("colleagues differ: the same one is conspicuous again after six weeks, with t
   told.push(linesAfter(63, 9), linesAfter(70, 9));
   vi.useRealTimers();
   expect(told).toEqual([1, 0, 1, 1, 0, 1]);
+});
+
+it("who is alone at the till is held against a fixed part, and what is too seldom for a week against four of them", () => {
+  const start = Date.now() + 700 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const linesOf = (week: number, times: number, sold: Record<string, number>) => {
+    vi.setSystemTime(start + 7 * week * 86_400_000);
+    const habits = new Habits();
+    for (let slip = 0; slip < times; slip++) habits.add("cancelled", "Tina", 100_00);
+    for (const [name, cents] of Object.entries(sold)) habits.add("cancelled", name, 0, cents);
+    return habits.lines(boss, note).map((line) => line.replace(/\s/g, " "));
+  };
+  expect(linesOf(0, 6, { Tina: 20_000_00 })).toEqual([]);
+  expect(linesOf(10, 6, { Tina: 8_000_00 })).toEqual([
+    "Vendas canceladas logo depois de digitadas: Tina R$ 600,00 (8% do vendido)",
+  ]);
+  const both = { Tina: 2_000_00, Ugo: 2_000_00 };
+  expect([20, 21, 22].flatMap((week) => linesOf(week, 3, both))).toEqual([
+    expect.stringMatching(/^Vendas canceladas .* em quatro semanas: Tina R\$ 900,00/),
+  ]);
+  vi.useRealTimers();
 });
 
 it("who has paid for his appointment when he booked it, weeks ahead, stands in no word of the week", async () => {

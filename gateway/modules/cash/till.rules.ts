@@ -15,7 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { tellQuietly, tellTakenBack } from "../orders/shared/takenBack.ts";
 import { closeTurn } from "./closings.ts";
 import { bringBack, openQuestion, setApart } from "./stayedCash.ts";
 import { accountOf, demandActive } from "./shared/accounts.ts";
@@ -62,7 +62,15 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
     const descricao = described("Troco de abertura", request.motivo);
     const comesFrom = request.caixaId || request.veioDeFora;
-    const amount = Math.max(0, toCents(request.valor) - (comesFrom ? 0 : uncounted));
+    const typed = Math.max(0, toCents(request.valor));
+    const known = comesFrom ? 0 : Math.min(uncounted, typed);
+    const amount = typed - known;
+    // It could have gone home, and the change be new.
+    tellQuietly(context, "em dinheiro de vendas sem caixa aberto, contado depois como troco", {
+      what: `Abertura com ${formataDinheiro(request.valor)}`,
+      amount: known,
+      actionUrl: "/fechamento-caixa",
+    });
     const kept = comesFrom ? 0 : findChange(context, turno, amount);
     if (!comesFrom && amount > kept)
       turns(context).update(turno.id!, { ...turns(context).get(turno.id!), trocoNovo: fromCents(amount - kept) });

@@ -36,7 +36,7 @@ const habits = {
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
   // Some take orders by phone. But a customer who knows nothing of his may stand for strangers who have paid and gone.
-  open: { what: "Vendas da semana que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 15 },
+  open: { what: "Vendas da semana que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 1 },
   // The right payment may be that of the next customer, who buys the same.
   corrected: { what: "Pagamentos corrigidos para outra forma", of: "do vendido", percent: 3 },
   // Customers hear by phone what a repair costs, and have it done in part or not at all.
@@ -89,6 +89,8 @@ const upTo = (all: readonly Cents[], most: Cents): { sum: Cents; squares: number
   return { sum: sumOf(parts), squares: sumOf(parts.map((one) => one ** 2)) };
 };
 
+/** In a shop with one cashier there is nobody to hold him against: more than this part is worth a question. */
+const ALONE = 5;
 /** So much more than colleagues is no accident, if it is as sure as by the fewest that are a habit, all alike and beside none of theirs. */
 const [FAR_MORE, NEARLY] = [3, 0.98];
 /** So much in a week, or in four, is worth a line, if it goes on. */
@@ -101,21 +103,22 @@ interface Found {
   by: readonly Share[];
 }
 
-/** Beside those who have sold hardly anything, any part would be far more. */
+/** Beside those who have sold hardly anything, any part would be far more: there a fixed one decides. */
 function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): Found {
   const all = [...shares.values()];
   // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
   const isFarMore = (own: Share): boolean => {
     const others = all.filter((one) => one !== own);
     const othersWhole = totalOf(others, "whole");
-    if (!own.whole || FAR_MORE * othersWhole < own.whole) return false;
-    const rate = own.whole / othersWhole;
+    const isAlone = FAR_MORE * othersWhole < own.whole;
+    if (!own.whole || (isAlone && !percent)) return false;
+    const [rate, least] = isAlone ? [0, Math.max(percent, ALONE)] : [own.whole / othersWhole, percent];
     const othersEach = others.flatMap((one) => one.each ?? []);
     return [...new Set(own.each)].some((most) => {
       const [part, theirs] = [upTo(own.each ?? [], most), upTo(othersEach, most)];
       const usual = part.sum - upTo(own.dearest ?? [], most).sum;
       const doubt = Math.sqrt(part.squares + rate ** 2 * theirs.squares);
-      const isMuch = 100 * usual >= percent * own.whole && usual > FAR_MORE * rate * theirs.sum;
+      const isMuch = 100 * usual >= least * own.whole && usual > FAR_MORE * rate * theirs.sum;
       return isMuch && part.sum - rate * theirs.sum > NEARLY * Math.sqrt(times) * doubt;
     });
   };

@@ -31,17 +31,13 @@ const ofWeek = defineEvent({
 });
 
 /** What honest people do as well, and what calls nobody, however much it is. `of`: "a menos em meias porções". */
+export const tellQuietly = (context: Context, of: string, entry: DayEntry): void =>
+  tellOfDay(context, ofWeek, of, { callsNobody: true, ...entry });
+
 export const tellInWeek = (
   context: Context,
   order: PedidoJson,
   of: string,
   amount: Cents,
   more: Partial<Pick<DayEntry, "by" | "what" | "words">> = {},
-): void =>
-  tellOfDay(context, ofWeek, of, {
-    what: documentLabel(order),
-    amount,
-    actionUrl: documentPath(order),
-    callsNobody: true,
-    ...more,
-  });
+): void => tellQuietly(context, of, { what: documentLabel(order), amount, actionUrl: documentPath(order), ...more });
