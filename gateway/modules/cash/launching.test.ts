@@ -1707,6 +1707,14 @@ it("a Pix that a count has found is there once, though its closing was accepted 
   expect([await launched(bank, 38.47, "SIM"), bank.balance()]).toEqual(["done", 38_47]);
 });
 
+it("a supplier's boleto pays his bill of that day, though some of the goods hadn't come", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Pescados Marulho", 680);
+  await bank.says([0, -642, "PAGTO BOLETO PESCADOS MARULHO"]);
+  expect(await launched(bank, -642)).toMatch(/680,00 em aberto.*38,00 a menos deixam de ser devidos/);
+  expect([await launched(bank, -642, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+});
+
 it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Embalagens Quixaba", 1429.32);

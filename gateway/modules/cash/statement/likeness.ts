@@ -80,6 +80,12 @@ const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.nam
 /** So much less, in percent, is a discount, and no part of a bill. */
 const MOST_LESS = 5;
 
+/** So much less still pays a bill whose supplier the line names on its very day: some of the goods hadn't come. */
+const MOST_MISSING = 10;
+
+/** Boletos that are due on a day without banks are paid on the next one. */
+const ON_ITS_DAY = 3;
+
 /** So much more, in percent, costs a bill that isn't late, such as with the fee for its boleto. */
 const MOST_MORE = 1;
 
@@ -113,8 +119,14 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const isOneLess = bills.length > 1 && bills.some(({ owed }) => missing >= owed);
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
-  const difference = doubtOfDifference(bills, more, days, isOnesWage ? MOST_KEPT : MOST_LESS);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
+  const isExpected = !strange && days >= 0 && days <= ON_ITS_DAY;
+  const difference = doubtOfDifference(
+    bills,
+    more,
+    days,
+    isOnesWage ? MOST_KEPT : isExpected ? MOST_MISSING : MOST_LESS,
+  );
   // Whoever isn't named is hardly paid long before the day.
   const perDay = strange && days < -EARLY ? 3 : 0.5;
   return strange + difference + Math.min(AGAIN_DAYS, Math.abs(days)) * perDay;
