@@ -32,7 +32,7 @@ import { inboxOf } from "./core/notifications.ts";
 import type { JsonObject } from "./core/protoJson.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
-import { authorOf } from "./modules/orders/authors.ts";
+import { authorOf } from "./modules/orders/shared/authors.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { noteWritten } from "./modules/messages/shared/writtenToMany.ts";
 import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
@@ -1199,16 +1199,28 @@ it("whose sales bring far more cashback than usual is told of, though each custo
   const configs = boss.records(ConfigSchema);
   const known = configs.find("loja") ?? configs.create({ nome: "Loja" }, "loja");
   configs.update("loja", { ...known, financeiro: { ...known.financeiro, cashbackPercentual: 5 } });
-  const [ugo, vito] = [hire("Ugo"), hire("Vito")];
+  const [ugo, vito, ximena] = [hire("Ugo"), hire("Vito"), hire("Ximena")];
   const friends = ["Um", "Dois", "Três"].map((name) => boss.records(PersonSchema).create({ name }).id);
-  for (const id of friends) await sell(ugo, { pessoa: { id } });
+  // Whoever receives a colleague's sale may put a friend into it.
+  for (const id of friends) {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(ugo, "/pedidos", { pedido: { produtos } });
+    const change = { pedido: { pessoa: { id } }, updateMask: { paths: ["pessoa"] } };
+    await post(ximena, `/pedidos/${pedido.id}`, change, "PUT");
+    const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+    await post(ximena, `/pedidos/${pedido.id}/payments`, { payments });
+  }
   await sell(vito, { produtos: [{ produtoId: "grinder", quantidade: 30 }] });
   await sell(vito, { pessoa: { id: friends[0] } });
   tellCashbackShares(boss);
   tellCashbackShares(boss);
   configs.update("loja", known);
   const told = (name: string) => toldOf(name).filter((title) => title.includes("em uma semana"));
-  expect([told("Ugo"), told("Vito")]).toEqual([[expect.stringMatching(/^Ugo: R\$\s103,35 de cashback/)], []]);
+  expect([told("Ximena"), told("Ugo"), told("Vito")]).toEqual([
+    [expect.stringMatching(/^Ximena: R\$\s103,35 de cashback/)],
+    [],
+    [],
+  ]);
 });
 
 it("a little on each day calls nobody at once, but stands in the word of the week", async () => {

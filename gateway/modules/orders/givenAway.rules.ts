@@ -8,7 +8,7 @@ import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
-import { authorOf } from "./authors.ts";
+import { authorOf } from "./shared/authors.ts";
 import {
   belowCounter,
   belowTerms,

@@ -15,6 +15,8 @@ interface Habit {
   /** So often in a week, and for so many percent of the whole, is no chance. */
   times?: number;
   percent?: number;
+  /** So many of somebody who has no colleagues, if it is usual in honest shops. */
+  alone?: number;
 }
 
 const habits = {
@@ -39,11 +41,12 @@ const habits = {
   open: { what: "Vendas da semana que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 1 },
   // The right payment may be that of the next customer, who buys the same.
   corrected: { what: "Pagamentos corrigidos para outra forma", of: "do vendido", percent: 3 },
-  // Customers hear by phone what a repair costs, and have it done in part or not at all.
+  // Customers hear by phone what a repair costs, and have it done in part or not at all, whoever they talk to.
   repairs: {
     what: "Ordens de serviço canceladas ou diminuídas antes do pagamento",
     of: "do que orçou",
-    percent: 40,
+    percent: 10,
+    alone: 40,
   },
   // The same bill may have served two groups of guests.
   late: {
@@ -104,7 +107,11 @@ interface Found {
 }
 
 /** Beside those who have sold hardly anything, any part would be far more: there a fixed one decides. */
-function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, "what">, lately = shares): Found {
+function compared(
+  shares: Shares,
+  { of, times = FEW, percent = 0, alone = Math.max(percent, ALONE) }: Omit<Habit, "what">,
+  lately = shares,
+): Found {
   const all = [...shares.values()];
   // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
   const isFarMore = (own: Share): boolean => {
@@ -112,7 +119,7 @@ function compared(shares: Shares, { of, times = FEW, percent = 0 }: Omit<Habit, 
     const othersWhole = totalOf(others, "whole");
     const isAlone = FAR_MORE * othersWhole < own.whole;
     if (!own.whole || (isAlone && !percent)) return false;
-    const [rate, least] = isAlone ? [0, Math.max(percent, ALONE)] : [own.whole / othersWhole, percent];
+    const [rate, least] = isAlone ? [0, alone] : [own.whole / othersWhole, percent];
     const othersEach = others.flatMap((one) => one.each ?? []);
     return [...new Set(own.each)].some((most) => {
       const [part, theirs] = [upTo(own.each ?? [], most), upTo(othersEach, most)];

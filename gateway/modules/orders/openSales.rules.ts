@@ -162,18 +162,16 @@ const missingOf = (order: PedidoJson): Cents => {
 };
 
 /**
- * Whoever has taken something off answers for it, and who has written the sale for the rest; if he may hear of all this, then the
- * last colleague who has added to it.
+ * Whoever has taken something off answers for it, whoever has added something for that, and who has written the sale for the rest; if he
+ * may hear of all this, then the last colleague who has added to it.
  */
 function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: Cents][] {
   const answers = (id: string) => {
     const user = id ? context.users.find(id) : undefined;
     return !(user && mayHear(context, RIGHT, user));
   };
-  const others = (order.alteracoes ?? [])
-    .flatMap(({ tipo, userId }) => (tipo === ENTERED && userId) || [])
-    .toReversed();
-  const writer = [order.userId ?? "", ...others].find(answers);
+  const added = (order.alteracoes ?? []).filter(({ tipo, userId }) => tipo === ENTERED && userId).toReversed();
+  const writer = [order.userId ?? "", ...added.map(({ userId = "" }) => userId)].find(answers);
   const missing = missingOf(order);
   let off = missing - Math.min(missing, toCents(order.divida));
   let left = missing;
@@ -184,7 +182,14 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
     off -= own;
     left -= own;
   }
-  if (writer !== undefined) shares.set(writer, (shares.get(writer) ?? 0) + left);
+  const give = (id: string, cents: Cents) => {
+    shares.set(id, (shares.get(id) ?? 0) + cents);
+    left -= cents;
+  };
+  const prices = new Map(soldLines(order).map(({ id, valorUnitario }) => [id, valorUnitario]));
+  for (const { id = "", userId = "", quantidade } of added)
+    if (userId !== order.userId && answers(userId)) give(userId, Math.min(left, lineTotal(prices.get(id), quantidade)));
+  if (writer !== undefined) give(writer, left);
   return [...shares].filter(([id, cents]) => cents > 0 && answers(id));
 }
 

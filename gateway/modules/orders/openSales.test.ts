@@ -343,3 +343,21 @@ it("who has paid a part in advance waits for as long as others did before him", 
   };
   expect([22, 40].map(toldOn)).toEqual([0, 1]);
 });
+
+it("who adds goods to a colleague's open sale answers for them", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2037, 2, day, 15)));
+  at(1);
+  tellOpenSales(boss);
+  const product = { produtoId: "grinder", quantidade: 1 };
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(shop.as("bruno"), "POST", "/pedidos", {
+    pedido: { produtos: [product] },
+  });
+  await shop.call(shop.as("diego"), "POST", `/pedidos/${pedido.id}/produtos`, {
+    product: { ...product, quantidade: 2 },
+  });
+  at(20);
+  tellOpenSales(boss);
+  const body = inboxOf(boss, "loja.admin").at(-1)!.body!.replace(/\s/g, " ");
+  expect(body).toBe("Diego: 1 venda, R$ 1.378,00 Bruno: 1 venda, R$ 689,00");
+});

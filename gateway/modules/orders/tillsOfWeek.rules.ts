@@ -13,7 +13,7 @@ import { joinWeek } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
-import { authorOf } from "./authors.ts";
+import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
 import { isRepair, stillOpen } from "./openSales.rules.ts";

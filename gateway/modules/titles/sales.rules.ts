@@ -2,6 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { CashbackJson } from "#schema/contacashback/conta_cashback_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -13,6 +14,7 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import type { Match } from "../../core/filter.ts";
 import { defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
+import { authorOf } from "../orders/shared/authors.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands, orders } from "../orders/shared/orders.ts";
 import {
@@ -107,7 +109,26 @@ function tellManyPurchases(context: Context, order: PedidoJson, { credits = [] }
 /** Who gives so many times the usual part of his sales in cashback may have friends who get that of strangers. */
 const FAR_MORE = 3;
 const WORTH_A_LOOK = 50_00;
+const MOST_SALES = 300;
 const WEEK_TOLD = "gateway.CashbackWeek";
+
+/** Who has put customers into a colleague's sales, and how much cashback they have got: whoever receives them could have done it. */
+function customersBy(context: Context, { id, name = "" }: UserJson, since: string): [[string, number], ...unknown[]] {
+  const sales = orders(context).list({
+    match: { userId: id, situacao: "FECHADO" },
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: since },
+      { fieldName: "cashbackValor", operator: "GT", value: "0" },
+    ],
+    limit: MOST_SALES,
+  });
+  const authors = Map.groupBy(sales, (sale) => authorOf(context, sale, ({ pessoa }) => pessoa?.id)?.name ?? name);
+  const sums = Array.from(authors, ([author, own]): [string, number] => [
+    author,
+    sum(own.map(({ cashbackValor }) => cashbackValor)),
+  ]);
+  return sums.toSorted(([, one], [, other]) => other - one) as [[string, number]];
+}
 
 /** Once a week: the cashback of a colleague's sales, held against that of all sales of four months but his own of the last one. */
 export function tellCashbackShares(context: Context): void {
@@ -128,9 +149,10 @@ export function tellCashbackShares(context: Context): void {
     const [lately, soldLately] = totals(30, { userId: user.id });
     const usual = allSold > soldLately ? (allEarned - lately) / (allSold - soldLately) : Infinity;
     if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) continue;
+    const [[name, own]] = customersBy(context, user, from(7));
     notify(context, {
       event: manyPurchases,
-      title: `${user.name}: ${formataDinheiro(earned)} de cashback em uma semana`,
+      title: `${name}: ${formataDinheiro(own)} de cashback em uma semana`,
       body: `É uma parte muito maior das vendas do que de costume. Confira se os clientes são mesmo quem comprou.`,
       actionUrl: "/cashback",
     });

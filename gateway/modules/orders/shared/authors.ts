@@ -2,8 +2,8 @@
 import { isDeepStrictEqual } from "node:util";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import type { Context } from "../../core/context.ts";
-import { orders } from "./shared/orders.ts";
+import type { Context } from "../../../core/context.ts";
+import { orders } from "./orders.ts";
 
 /** `of` answers what it is about, such as the sale's notes. */
 export function authorOf(
