@@ -144,9 +144,10 @@ it("cash that somebody else says he has put into a shared drawer, or had counted
   const said = () => plain(inboxOf(shop.people.ana, shop.people.ana.user.id!).at(-1)!.body);
   shop.sell("lia", 50);
   shop.sell("rui", 689);
+  await call(shop.people.rui, "POST", "/fechamento-caixa/suprimento", { valor: 100, caixaId: shop.safe });
   const closing = await shop.count("lia", 50);
-  expect(closingNotes(closing).map(plain)).toEqual(["rui recebeu R$ 689,00 em dinheiro para esta gaveta."]);
-  expect(said()).toContain("rui recebeu R$ 689,00 em dinheiro.");
+  expect(closingNotes(closing).map(plain)).toEqual(["rui recebeu R$ 789,00 em dinheiro para esta gaveta."]);
+  expect(said()).toContain("rui recebeu R$ 789,00 em dinheiro.");
   await shop.accept(closing, "safe");
   shop.sell("rui", 100);
   await shop.accept(await shop.count("rui", 100), "stays");

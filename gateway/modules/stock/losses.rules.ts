@@ -3,11 +3,18 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isStanding, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
+import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
 import { tellLosses } from "./shared/losses.ts";
 
 /** Sources of goods that leave without somebody who gets or uses them. */
 const WRITTEN_OFF = ["AJUSTE", "MANUAL", "VENCIMENTO", "CORRECAO"];
+
+/** An entry at next to nothing makes goods cheap for as long as it stands, and many shops enter no costs: then it is half of the price. */
+function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
+  const { custoMedio = 0, precoCusto = 0, valorUnitario = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
+  return Math.max(custoUnitario, custoMedio, precoCusto) || valorUnitario / 2;
+}
 
 /** Who counts one shelf too low and the next one too high on the same day has lost nothing, nor has who puts his own count right. */
 tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context, from, until) => {
@@ -51,9 +58,7 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
     );
     const { userId, produtoId = "", custoUnitario = 0 } = own.findLast(({ tipo }) => tipo === "SAIDA") ?? {};
     if (gone <= 0) return { userId, cost: 0 };
-    // An entry at next to nothing makes goods cheap for as long as it stands.
-    const { custoMedio = 0, precoCusto = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
-    return { userId, cost: gone * Math.max(custoUnitario, custoMedio, precoCusto) };
+    return { userId, cost: gone * costOf(context, produtoId, custoUnitario) };
   });
 });
 
@@ -81,7 +86,8 @@ tellLosses("Entradas desfeitas em outro dia, em 28 dias, pelo custo", (context, 
   return [...Map.groupBy(moved.filter(isLate), keyOf)].map(([key, own]) => {
     const quantityOf = (all: readonly MovimentoEstoqueJson[] = []) =>
       all.reduce((total, { quantidade = 0 }) => total + quantidade, 0);
-    const { custoUnitario = 0, userId } = own[0]!;
-    return { userId, cost: Math.max(0, quantityOf(own) - quantityOf(entered.get(key))) * custoUnitario };
+    const { custoUnitario, produtoId, userId } = own[0]!;
+    const lost = Math.max(0, quantityOf(own) - quantityOf(entered.get(key)));
+    return { userId, cost: lost * costOf(context, produtoId, custoUnitario) };
   });
 });

@@ -19,7 +19,7 @@ it("goods that a colleague has written off stand in the word of the week, and ag
     { name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "loja", orgs },
     "bruno",
   );
-  for (const id of ["cafe", "mel"]) ana.records(ProdutoSchema).create({ nome: id, custoMedio: 36 }, id);
+  for (const id of ["cafe", "mel"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 72 }, id);
   let document = 0;
   const moves = (produtoId: string, quantidade: number, origem: "AJUSTE" | "MANUAL" = "AJUSTE") =>
     moveStock(shop.as("bruno"), { origem, origemId: String(document++) }, [{ lineId: "1", produtoId, quantidade }]);

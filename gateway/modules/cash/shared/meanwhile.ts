@@ -31,7 +31,7 @@ export function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[
 
 /** What others say they have put into the drawer: who counts it may miss their cash, and has to know whom to ask. */
 export function receivedByOthers(context: Context, turnoId: string[], operatorId = ""): EntradaDeOutroJson[] {
-  const match = { turnoId, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO"] };
+  const match = { turnoId, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO", "ABERTURA", "SUPRIMENTO"] };
   const byUser = Map.groupBy(context.records(MovimentoCaixaSchema).list({ match }), ({ userId = "" }) => userId);
   return [...byUser].flatMap(([userId, movements]) => {
     const valor = sum(movements.map((movement) => movement.valor));
