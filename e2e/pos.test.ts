@@ -106,6 +106,41 @@ describe("point of sale", () => {
     await page.getByText("fechada").waitFor();
   });
 
+  it("keeps what is scanned while the paper of the sale before comes", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pdv" });
+    await page.getByRole("combobox", { name: "Produto" }).waitFor();
+    await page.evaluate(() => localStorage.setItem("pdv_imprime_cupom", "sim"));
+    await page.reload();
+    const scan = async (code: string) => {
+      await page.keyboard.type(code);
+      await page.keyboard.press("Enter");
+    };
+    const pay = async () => {
+      await page.keyboard.press("F2");
+      await page.getByLabel("Dinheiro").waitFor();
+      await page.keyboard.press("F2");
+      await page.getByText("fechada").waitFor();
+    };
+    const paper = page.locator(".print-dialog");
+    await page.getByRole("combobox", { name: "Produto" }).waitFor();
+    await scan("1004");
+    await page.getByText("1 item", { exact: true }).waitFor();
+    await pay();
+    await paper.getByRole("button", { name: "Imprimir" }).waitFor();
+    await scan("1002");
+    await page.getByText("1 item", { exact: true }).waitFor();
+
+    let answer = () => {};
+    const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+    await page.route("**/pedidos/gera-nf", (route) => isAnswered.then(() => route.continue()));
+    await pay();
+    await scan("1004");
+    await page.getByText("1 item", { exact: true }).waitFor();
+    answer();
+    await page.getByText("NFC-e para imprimir.").waitFor();
+    assert.equal(await paper.count(), 0);
+  });
+
   it("issues the note of a sale by itself that a broken line has left without one", async () => {
     const page = await system.signIn({ ...desktop, path: "/pdv" });
     await page.getByRole("combobox", { name: "Produto" }).waitFor();

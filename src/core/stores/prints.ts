@@ -30,5 +30,12 @@ export const usePrintStore = defineStore("prints", () => {
     queue.value = queue.value.slice(1);
   }
 
-  return { current: computed(() => queue.value[0]), show, close };
+  /** Clears the screen; answers with those that nobody has seen yet. */
+  function leave(): PrintCall[] {
+    const [, ...unseen] = queue.value;
+    queue.value = [];
+    return unseen;
+  }
+
+  return { leave, current: computed(() => queue.value[0]), show, close };
 });

@@ -31,13 +31,24 @@ const isLookups = ({ key, target }: KeyboardEvent) =>
 function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
   if (key.length !== 1 || key === " " || ctrlKey || altKey || metaKey) return false;
   const field = (target as Element).closest?.("input, textarea, select, [contenteditable], [role=menu], [popover]");
-  return !field?.checkVisibility() && !isDialogOpen();
+  return !field?.checkVisibility();
 }
 
-/** `focusEntry`: where the next item is typed. */
-export function usePdvKeys(keys: () => readonly PdvKey[], focusEntry: () => void): void {
+/** `focusEntry`: where the next item is typed. `leavePaper`: the same, where a finished sale's paper lies over it. */
+export function usePdvKeys(
+  keys: () => readonly PdvKey[],
+  focusEntry: () => void,
+  leavePaper: (key: string) => void,
+): void {
   function onKeydown(event: KeyboardEvent) {
-    if (meetsNoField(event)) return focusEntry();
+    if (meetsNoField(event)) {
+      if (!isDialogOpen()) focusEntry();
+      else if ((event.target as Element).closest?.(".print-dialog")) {
+        event.preventDefault();
+        leavePaper(event.key);
+      }
+      return;
+    }
     if (
       !/^F([1-9]|10)$/.test(event.key) ||
       event.ctrlKey ||

@@ -32,6 +32,10 @@ import { tellLeftOpen, useSaleResume } from "./useSaleResume";
 export interface EntryWidget extends Arrivals {
   reset: () => void;
   focus: () => void;
+  /** Somebody is typing or scanning. */
+  isBusy: () => boolean;
+  /** Goes on with what was typed while something else had the focus. */
+  type: (key: string) => void;
   vendaPorBico: (bico: NozzleSale) => Promise<void>;
   /** Asks which units an item takes; nothing when the user has cancelled. */
   choose: (item: TrackedItem) => Promise<TrackedResult | undefined>;
@@ -76,7 +80,15 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   const hasItems = computed(() => Boolean(sale.value.produtos?.length || sale.value.servicos?.length));
   const focusEntry = () => entry()?.focus();
 
-  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
+  const offerPaper = (title: string, message: string, open: () => void) =>
+    $showMessage({ title, message, time: 30_000, action: { text: "Imprimir", run: open } });
+  /** What a sale has left to print does not cover the next one, whose scans it would swallow: it waits on a notice. */
+  function showPaper({ id, numero }: PedidoJson, name: string, open: () => void) {
+    const isNextBegun = hasItems.value || form.state.mostraPagamento || Boolean(entry()?.isBusy());
+    if (id === sale.value.id || !isNextBegun) return open();
+    offerPaper(`Venda Nº ${numero}`, `${name} para imprimir.`, open);
+  }
+  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record], showPaper });
   const form = useOrderForm({
     service,
     frame: () => undefined,
@@ -91,6 +103,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     service,
     state,
     prints,
+    showPaper,
     pista,
     corvane,
     printsReceipt: () => imprimeCupomAutomatico.value,
@@ -231,6 +244,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     prescription,
     pista,
     prints,
+    offerPaper,
     corvane,
     currentSelectedRow,
     ultimaVenda,

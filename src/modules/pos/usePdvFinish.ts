@@ -25,6 +25,7 @@ interface Host {
   service: PedidoService;
   state: { emiteNFceAutomaticamente: boolean; caixaSemSerie: boolean; finalizando: boolean };
   prints: OrderPrints;
+  showPaper: (order: PedidoJson, name: string, open: () => void) => void;
   pista: Pick<ReturnType<typeof usePista>, "regraDoConvenio">;
   corvane: CorvaneService;
   /** A receipt comes out by itself. */
@@ -39,6 +40,7 @@ export function usePdvFinish({
   service,
   state,
   prints,
+  showPaper,
   pista,
   corvane,
   printsReceipt,
@@ -229,9 +231,9 @@ export function usePdvFinish({
       void useWork("Impressora Bluetooth", "notice").run(() => imprimeNaImpressoraBluetooth(write));
       return;
     }
-    printRoll(service, order, "Impressão de Pedido", "Pedido", (text) =>
-      $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }),
-    );
+    const tellFailure = (text: string) =>
+      $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` });
+    showPaper(order, "Comprovante", () => printRoll(service, order, "Impressão de Pedido", "Pedido", tellFailure));
   }
 
   const emiteNotasAtrasadas = () => sendLateNotes(orgId, issueLateNote);

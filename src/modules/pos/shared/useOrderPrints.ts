@@ -25,6 +25,8 @@ interface OrderPrintOptions {
   service: PedidoService;
   /** The documents chosen in the list, or the open one. */
   registrosParaImprimir: () => PedidoJson[];
+  /** Shows a finished paper, which may come while the user is busy with another document. */
+  showPaper?: (order: PedidoJson, name: string, open: () => void) => void;
 }
 
 /** A quote is printed while it is open; it never closes. */
@@ -34,7 +36,11 @@ const temComposicao = ({ produtos }: PedidoJson) => produtos?.some(({ composicao
 const temMedidas = ({ produtos }: PedidoJson) =>
   produtos?.some(({ comprimento, largura }) => Number(comprimento) || Number(largura));
 
-export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOptions) {
+export function useOrderPrints({
+  service,
+  registrosParaImprimir,
+  showPaper = (_order, _name, open) => open(),
+}: OrderPrintOptions) {
   const state = reactive({
     /** The last public link, which also stands where it can be copied by hand. */
     linkDocumento: undefined as { id: string; url: string } | undefined,
@@ -116,7 +122,8 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
       for (const raffle of raffles) {
         const { result } = await service.imprimirCupomSorteio(raffle, order);
         const content = result.dados || result.htmlContent;
-        if (content) $showReport("", content, null, "Cupons de sorteio");
+        const title = "Cupons de sorteio";
+        if (content) showPaper(order, title, () => $showReport("", content, null, title));
       }
     };
     await useWork("Impressão de cupons de sorteio", "notice").run(print, {
@@ -220,8 +227,9 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     const { data, htmlContent } = await service.danfe(order, kind);
     const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
     const title = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
-    if (data) $showReport(noteKinds[kind].report, data, null, title, null, name);
-    else if (htmlContent) $showReport("", htmlContent, null, title, null, name);
+    const key = data ? noteKinds[kind].report : "";
+    const content = data || htmlContent;
+    if (content) showPaper(order, noteKinds[kind].nome, () => $showReport(key, content, null, title, null, name));
   }
 
   async function imprimirDanfeNfe(kind: SaleNote, order = service.record): Promise<void> {
