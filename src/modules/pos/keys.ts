@@ -34,6 +34,9 @@ function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent):
   return !field?.checkVisibility();
 }
 
+/** A finished paper lies over the till, and nobody is changing its layout. */
+const isOverPaper = (target: Element) => target.closest?.(".print-dialog")?.querySelector(".designer") === null;
+
 /** `focusEntry`: where the next item is typed. `leavePaper`: the same, where a finished sale's paper lies over it. */
 export function usePdvKeys(
   keys: () => readonly PdvKey[],
@@ -43,7 +46,7 @@ export function usePdvKeys(
   function onKeydown(event: KeyboardEvent) {
     if (meetsNoField(event)) {
       if (!isDialogOpen()) focusEntry();
-      else if ((event.target as Element).closest?.(".print-dialog")) {
+      else if (isOverPaper(event.target as Element)) {
         event.preventDefault();
         leavePaper(event.key);
       }
