@@ -35,7 +35,7 @@ function meetsNoField({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent):
 }
 
 /** A finished paper lies over the till, and nobody is changing its layout. */
-const isOverPaper = (target: Element) => target.closest?.(".print-dialog")?.querySelector(".designer") === null;
+const isOverPaper = (target: Element) => target.closest?.(".print-dialog")?.querySelector(".layout-editor") === null;
 
 /** `focusEntry`: where the next item is typed. `leavePaper`: the same, where a finished sale's paper lies over it. */
 export function usePdvKeys(
