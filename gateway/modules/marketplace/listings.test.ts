@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import {
   ListingSchema,
   type ListingJson,
@@ -28,6 +29,7 @@ import { prepareData } from "../../core/starting.ts";
 import { earnings } from "../cash/earnings.ts";
 import { currentTurn } from "../cash/shared/turns.ts";
 import { openDocuments } from "../orders/billable.ts";
+import { handedOverAt } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
 
@@ -59,6 +61,8 @@ afterEach(() => void vi.useRealTimers());
 afterAll(() => shop.close());
 
 it("publishes one ad, brings each order in once, and tells the channel what is left", async () => {
+  const etapas = [{ id: "novo", name: "Novo", active: true }];
+  ana.records(AcompanhamentoSchema).create({ name: "Pedidos", type: "ORDER", active: true, etapas });
   const { listing } = await ask<{ listing: ListingJson }>("/marketplace/listings", {
     listing: {
       channel: "mercadolivre",
@@ -104,6 +108,8 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
   ]);
   expect(stock()).toBe(38);
   const [order] = ana.records(PedidoSchema).list();
+  // It is still to be packed.
+  expect([order.acompanhamento?.name, handedOverAt(order)]).toEqual(["Novo", undefined]);
   ana.records(PedidoSchema).hide(order.id!);
   expect(await pull()).toMatchObject({ skipped: 1 });
   expect(stock()).toBe(38);

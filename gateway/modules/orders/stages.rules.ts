@@ -19,7 +19,7 @@ import { newsAddresses } from "./shared/newsOf.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellSeller } from "./seller.ts";
-import { inStage, isOver } from "./shared/stages.ts";
+import { firstStage, inStage, isOver } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
 /** Number of days for which missed actions are made up after the server was off. */
@@ -133,6 +133,9 @@ const wasThere = (context: Context, { id, acompanhamento, pedidosVinculados = []
   });
 
 joinSales("stageAutomations", {
+  // Whatever makes a document: without a stage, what was paid would count as handed over.
+  complete: (context, order, before) =>
+    before || order.acompanhamento ? order : { ...order, acompanhamento: firstStage(context, order.tipo) },
   stored: (context, order, before) => {
     const { id, enteredAt } = order.acompanhamento ?? {};
     const isSame = before && id === before.acompanhamento?.id;

@@ -248,6 +248,7 @@ function refuel(context: Context, person: PersonJson, method: PaymentMethodJson,
     pagamentos: [payment],
     createdAt: at,
     dataHoraFechamento: at,
+    dataHoraEntrega: at,
   });
   context.store.put(PedidoSchema.typeName, context.orgId, { id, data: readMessage(PedidoSchema, order) });
   noteExample(context.orgId, id, PedidoSchema.typeName);
