@@ -13,9 +13,11 @@ it("says why an item needs a release", () => {
     "Desconto de 20% acima do limite de 10%",
     "Preço 20% abaixo da tabela, fora da variação permitida",
   ]);
-  expect(hintOf(reasons, "recusado", { refused: { approverName: "Helena" } }, false)).toMatch(
+  expect(hintOf(reasons, "recusado", order, { refused: { approverName: "Helena" } }, false)).toMatch(
     /; Preço .*, liberação recusada por Helena\.$/,
   );
+  const quoted = { ...order, liberacao: { userName: "Orçamento Nº 7" } };
+  expect(hintOf(reasons, "liberado", quoted, {}, false)).toContain("liberado por Orçamento Nº 7.");
   expect(reasonsOf(order.produtos[1]!, order, limits)).toEqual([]);
 });
 

@@ -43,16 +43,21 @@ export function stateOf(line: SoldLine, order: PedidoJson, facts: ReleaseFacts):
   return order.liberacaoRecusada ? "recusado" : "acima";
 }
 
+/** Who has agreed; nobody was asked where a quote or a note had said the price before. */
+const releasedBy = ({ liberacao }: PedidoJson, { granted }: ReleaseFacts): string =>
+  granted?.approverName ?? liberacao?.userName ?? "";
+
 export function hintOf(
   reasons: readonly string[],
   state: ItemState,
-  { granted, refused }: ReleaseFacts,
+  order: PedidoJson,
+  facts: ReleaseFacts,
   mayApprove: boolean,
 ): string {
   const endings: Record<ItemState, string> = {
-    liberado: `, liberado por ${granted?.approverName ?? ""}.`,
+    liberado: `, liberado por ${releasedBy(order, facts)}.`,
     aguardando: ", aguardando a decisão de quem libera.",
-    recusado: `, liberação recusada por ${refused?.approverName ?? ""}.`,
+    recusado: `, liberação recusada por ${facts.refused?.approverName ?? ""}.`,
     acima: mayApprove
       ? ": você pode liberar; o carregamento só aceita o pedido liberado."
       : ": o pedido pede liberação ao lançar o pagamento.",
@@ -107,7 +112,7 @@ export function bannerOf(
   return {
     type: "success",
     title: "Liberado",
-    text: `por ${granted?.approverName ?? order.liberacao?.userName ?? ""} em ${at(granted?.decidedAt ?? order.liberacao?.liberadoEm)}.`,
+    text: `por ${releasedBy(order, facts)} em ${at(granted?.decidedAt ?? order.liberacao?.liberadoEm)}.`,
     canAsk: false,
   };
 }

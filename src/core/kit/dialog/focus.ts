@@ -23,10 +23,11 @@ export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLo
   // The focus may be on the text if there was no field before.
   if (active && active !== dialog && active !== body && dialog.contains(active)) return;
   const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
-  if (chosen) return (chosen.querySelector<HTMLElement>(FIELDS) ?? chosen).focus();
-  const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
+  const first = chosen
+    ? (chosen.querySelector<HTMLElement>(FIELDS) ?? chosen)
+    : [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
   if (!first) body.focus({ preventScroll: true });
-  else if (entersLookup || !first.classList.contains("lookup-input")) first.focus();
+  else if (chosen || entersLookup || !first.classList.contains("lookup-input")) first.focus();
   if (first instanceof HTMLInputElement && first === document.activeElement && first.closest(".f-number"))
     first.select();
 }
