@@ -18,6 +18,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { finishedReturnsOf, returnedValues, takenBack, type TakenBack } from "../policies/shared/returns.ts";
 import { partsBack, partsOf, type SellersPart } from "../policies/shared/sold.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { forLayout } from "../reports/shared/forLayout.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { returnedOf } from "../stock/shared/whereabouts.ts";
@@ -379,7 +380,8 @@ rule(
   async ({ listRequest = {}, reportType, tipoRelatorio, sendByEmail }, context) => {
     const modulo = "pedido_relatorios";
     const name = tipoRelatorio || names[reportType ?? "REPORT_TYPE_SALES"] || "PedidosLista";
-    const { datasource = "vendas" } = findReport(context, { nome: name, modulo });
+    const report = findReport(context, { nome: name, modulo });
+    const { datasource = "vendas" } = report;
     const asked = orderFilter(listRequest, context);
     // A cart or a quote counts again as the order that was made of it, so they are only told where they are asked for.
     const isAsked =
@@ -387,7 +389,10 @@ rule(
       listRequest.tipo ||
       listRequest.filter?.conditions?.some(({ fieldName }) => fieldName === "tipo");
     const filter = isAsked ? asked : { ...asked, conditions: [...(asked.conditions ?? []), ...offers] };
-    const data = await readSource(context, datasource, filter);
+    const found = await readSource(context, datasource, filter);
+    const data = Array.isArray(found)
+      ? found.map((row: PedidoJson) => (row.pessoa ? { ...row, pessoa: forLayout(row.pessoa, report) } : row))
+      : found;
     return { response: await reportAnswer(context, { modulo, name, filter, data: { data }, mail: sendByEmail }) };
   },
 );

@@ -412,7 +412,8 @@ it("reports what was sold, without what was merged or cancelled", async () => {
   expect(await report("REPORT_TYPE_PRODUCTS")).toEqual([
     expect.objectContaining({ nome: "Café", quantidade: 3, valor: 27 }),
   ]);
-  expect(await report("REPORT_TYPE_SALES")).toEqual([expect.objectContaining({ valorTotal: 27 })]);
+  const [row, ...others] = await report("REPORT_TYPE_SALES");
+  expect([row.valorTotal, row.pessoa, others]).toEqual([27, { nome: "Rita Prado" }, []]);
   const paid = await sale(1, "rita");
   await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
   expect(await report("REPORT_TYPE_PAYMENTS"), "without the change").toEqual([

@@ -1,9 +1,9 @@
 /** Layouts of reports. Those of the system cannot be changed; companies have copies. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ReportSchema, ReportService, type ReportJson } from "#schema/report/report_pb.js";
 import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
-import { BESIDE_AMOUNTS } from "../../../src/modules/reports/shared/values.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -12,10 +12,12 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
+import { forLayout } from "./shared/forLayout.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
 
@@ -141,25 +143,19 @@ rule(ReportService.method.setDefaultReport, ({ id = "", module = "" }, context) 
 
 const SAMPLE = 50;
 
-/** Removes members that the layout does not use, since a report may have thousands of records. */
-function trim(data: unknown, { template = "" }: ReportJson): unknown {
-  // Collect every word in the layout: a member too many does no harm.
-  const named = new Set([...BESIDE_AMOUNTS, ...(template.match(/[\p{L}\d_]+/gu) ?? [])]);
-  const keep = (value: unknown): unknown => {
-    if (Array.isArray(value)) return value.map(keep);
-    if (typeof value !== "object" || value === null) return value;
-    const kept: Record<string, unknown> = {};
-    for (const name in value) if (named.has(name)) kept[name] = keep((value as Record<string, unknown>)[name]);
-    return kept;
-  };
-  return Array.isArray(data) ? keep(data) : data;
-}
-
 rule(ReportService.method.getReportData, async ({ datasource = "", reportName, filter = {}, sample }, context) => {
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;
   // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
-  const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
+  const isList = Array.isArray(data);
+  const shown = !isList ? data : sample ? data.slice(0, SAMPLE) : report ? forLayout(data, report) : data;
+  // Without a layout, the rows have all that is known of their customers.
+  if (isList && !report && !sample)
+    tellTakenAlong(
+      context,
+      "sales",
+      data.filter(({ pessoa }: PedidoJson) => pessoa?.telefone || pessoa?.email),
+    );
   return {
     reportData: {
       org: reportOrg(context),
