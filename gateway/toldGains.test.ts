@@ -1747,6 +1747,32 @@ it("what is little in each kind is told once it is more in all of them", async (
   );
 });
 
+it("hours that leave a repair just before its cash comes stand in the word of the week, also of a salesman who is alone", async () => {
+  const start = Date.now() + 800 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const lauro = hire("Lauro");
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Hora", valorUnitario: 150 });
+  for (let day = 1; day <= 5; day++) {
+    vi.setSystemTime(start + day * 86_400_000);
+    const repair = { tipo: "os", os: { defeitoReclamado: "Não liga" }, servicos: [{ servicoId, quantidade: 3 }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(lauro, "/pedidos", { pedido: repair });
+    const [line] = pedido.servicos!;
+    vi.setSystemTime(Date.now() + 5 * 3_600_000);
+    await post(lauro, `/pedidos/${pedido.id}/servicos/${line!.id}`, { service: { ...line, quantidade: 1 } }, "PUT");
+    const payments = [{ formaPagamentoId: "cash", valorPago: 150 }];
+    await post(lauro, `/pedidos/${pedido.id}/payments`, { payments });
+  }
+  vi.setSystemTime(start + 7 * 86_400_000);
+  const now = new Date().toISOString();
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+  expect(words.map(({ body }) => body).join()).toMatch(
+    /^Ordens de serviço diminuídas pouco antes.*: Lauro R\$\s1\.500/m,
+  );
+});
+
 it("a seller whose order is paid together with that of a colleague hears of no sale of what he had offered", async () => {
   hire("Plínio");
   const people = boss.records(PersonSchema);

@@ -202,7 +202,7 @@ export function tellOfDay(
 }
 
 /**
- * Tells the named users, or all who may hear of the event, how many records somebody has changed today. `about` tells apart what
+ * Tells the named users, or all who may hear of the event, how many records somebody else has changed today. `about` tells apart what
  * is counted by itself.
  */
 export function countOfDay(
@@ -227,7 +227,7 @@ export function countOfDay(
       },
     };
   };
-  for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
+  for (const userId of userIds) if (userId !== id) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
 }
 
 const TITLE_OF_WEEK = "Resumo da semana";

@@ -129,7 +129,7 @@ function tellLess(
   const body = `${change}. Se você contou certo, fale agora com quem cuida dos caixas.`;
   if (operadorId) notify(context, { event: lowered, title, body }, [operadorId]);
   const others = audienceOf(context, events.get(loweredByOthers)!).flatMap((one) =>
-    one.id === user.id || one.id === operadorId ? [] : one.id!,
+    one.id === operadorId ? [] : one.id!,
   );
   countOfDay(
     context,

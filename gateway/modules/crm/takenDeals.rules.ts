@@ -67,13 +67,7 @@ followDeals((caller: Context, deal, change, before = deal) => {
         ? `A oportunidade "${dealName(deal.title)}" ${fate[0]}`
         : `${countText(count, "oportunidade", "oportunidades")} ${of} ${fate[1]}`,
   };
-  if (formers.length)
-    countOfDay(
-      context,
-      lost,
-      entry,
-      formers.filter((id) => id !== user.id),
-    );
+  if (formers.length) countOfDay(context, lost, entry, formers);
   else if (user.id && responsibleOf(deal) !== former && !context.can(COMMISSION_RIGHT)) {
     countOfDay(context, claimed, { ...entry, callsFrom: 2 });
   }

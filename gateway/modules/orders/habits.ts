@@ -48,6 +48,8 @@ const habits = {
     percent: 10,
     alone: 40,
   },
+  // What a customer declines he declines before the work is done.
+  fetched: { what: "Ordens de serviço diminuídas pouco antes de pagas em dinheiro", of: "do que recebeu", percent: 1 },
   // The same bill may have served two groups of guests.
   late: {
     what: "Contas de mesa pagas uma hora depois de pedidas, ou com as de outra mesa",

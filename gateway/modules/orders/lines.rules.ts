@@ -25,7 +25,16 @@ import {
   withTypedCommission,
   withTablesPrices,
 } from "./shared/lines.ts";
-import { changeOrder, ENTERED, findLine, hasEntered, orderedNow, orders, withAlteration } from "./shared/orders.ts";
+import {
+  CHANGED,
+  changeOrder,
+  ENTERED,
+  findLine,
+  hasEntered,
+  orderedNow,
+  orders,
+  withAlteration,
+} from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { changeSale } from "./shared/sale.ts";
@@ -119,7 +128,7 @@ function withProduct(
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   // Another size of it keeps the offer.
   const dated = line.produtoId === stored.produtoId ? changed : orderedNow(changed, id);
-  return withAlteration(context, dated, newId(), "Alteração", line.nome, Number(line.quantidade));
+  return withAlteration(context, dated, newId(), CHANGED, line.nome, Number(line.quantidade));
 }
 
 function withService(
@@ -135,7 +144,7 @@ function withService(
   demandPriceRight(context, order, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   const dated = line.servicoId === stored.servicoId ? changed : orderedNow(changed, id);
-  return withAlteration(context, dated, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
+  return withAlteration(context, dated, newId(), CHANGED, line.servicoNome, Number(line.quantidade));
 }
 
 rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product = {} }, context) => {

@@ -17,7 +17,7 @@ import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { listedAt } from "./printing.rules.ts";
 import { machineName } from "./shared/machines.ts";
-import { ENTERED, orders } from "./shared/orders.ts";
+import { CHANGED, ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 
 const RIGHT = "vendas.pedido.estorno";
@@ -161,8 +161,16 @@ const missingOf = (order: PedidoJson): Cents => {
   return Math.max(toCents(order.divida), worth - toCents(order.valorTotalPago));
 };
 
+/** The lines that somebody else than the writer has entered or changed last: by more of them, or by dearer goods. */
+function linesOfOthers(order: PedidoJson): [string, Cents][] {
+  return soldLines(order).flatMap(({ id, nome, valorTotal }) => {
+    const last = order.alteracoes?.findLast((one) => (one.tipo === CHANGED ? one.referencia === nome : one.id === id));
+    return last?.userId && last.userId !== order.userId ? [[last.userId, toCents(valorTotal)]] : [];
+  });
+}
+
 /**
- * Whoever has taken something off answers for it, whoever has added something for that, and who has written the sale for the rest; if he
+ * Whoever has taken something off answers for it, whoever has entered or changed a line for that, and who has written the sale for the rest; if he
  * may hear of all this, then the last colleague who has added to it.
  */
 function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: Cents][] {
@@ -186,9 +194,7 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
     shares.set(id, (shares.get(id) ?? 0) + cents);
     left -= cents;
   };
-  const prices = new Map(soldLines(order).map(({ id, valorUnitario }) => [id, valorUnitario]));
-  for (const { id = "", userId = "", quantidade } of added)
-    if (userId !== order.userId && answers(userId)) give(userId, Math.min(left, lineTotal(prices.get(id), quantidade)));
+  for (const [id, cents] of linesOfOthers(order)) if (answers(id)) give(id, Math.min(left, cents));
   if (writer !== undefined) give(writer, left);
   return [...shares].filter(([id, cents]) => cents > 0 && answers(id));
 }

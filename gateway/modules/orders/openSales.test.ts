@@ -356,8 +356,15 @@ it("who adds goods to a colleague's open sale answers for them", async () => {
   await shop.call(shop.as("diego"), "POST", `/pedidos/${pedido.id}/produtos`, {
     product: { ...product, quantidade: 2 },
   });
+  // So does who raises a line of his.
+  const { pedido: other } = await shop.call<{ pedido: PedidoJson }>(shop.as("bruno"), "POST", "/pedidos", {
+    pedido: { produtos: [product] },
+  });
+  await shop.call(shop.as("diego"), "PUT", `/pedidos/${other.id}/produtos/${other.produtos![0]!.id}`, {
+    product: { ...other.produtos![0], quantidade: 3 },
+  });
   at(20);
   tellOpenSales(boss);
   const body = inboxOf(boss, "loja.admin").at(-1)!.body!.replace(/\s/g, " ");
-  expect(body).toBe("Diego: 1 venda, R$ 1.378,00 Bruno: 1 venda, R$ 689,00");
+  expect(body).toBe("Diego: 2 vendas, R$ 3.445,00 Bruno: 1 venda, R$ 689,00");
 });

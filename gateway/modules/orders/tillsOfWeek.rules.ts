@@ -21,7 +21,7 @@ import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
-import { orders } from "./shared/orders.ts";
+import { ENTERED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
 import { Weights } from "./weights.ts";
@@ -31,6 +31,7 @@ const permission = "vendas.pedido.estorno";
 const members = [
   "id",
   "tipo",
+  "alteracoes",
   "cancelamentoUsuarioNome",
   "consumptionControl",
   "cupomAplicado",
@@ -185,6 +186,13 @@ function addMerged(
   }
 }
 
+/** Whether somebody has changed lines of it shortly before its cash was received. */
+function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: string): boolean {
+  const paid = Date.parse(pagamentos.find(isCash)?.createdAt ?? "");
+  const isLate = (moment = "") => Date.parse(moment) > paid - LATE && Date.parse(moment) <= paid;
+  return alteracoes.some(({ createdAt, tipo, userId }) => userId === id && tipo !== ENTERED && isLate(createdAt));
+}
+
 /** What may happen to a sale before it is paid. */
 const UNPAID = ["left", "cancelled", "open"] as const;
 
@@ -231,6 +239,7 @@ joinWeek({
       const mistyped = (sale.pagamentos ?? []).filter(({ engano }) => engano);
       const corrected = mistyped.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
       habits.add("corrected", receiver, corrected, total);
+      if (isRepair(sale)) habits.add("fetched", cashReceiver, 0, total);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       // That of the goods themselves was there from the beginning.
@@ -241,7 +250,10 @@ joinWeek({
       for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
       writers.add(writer);
       if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
-      for (const [id, cents] of goneFrom(sale)) habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
+      for (const [id, cents] of goneFrom(sale)) {
+        habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
+        if (isRepair(sale) && hasChangedAtLast(sale, id)) habits.add("fetched", nameOf(id), cents, cents);
+      }
       for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });

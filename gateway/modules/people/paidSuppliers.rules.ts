@@ -33,12 +33,7 @@ function tellPayers(context: Context, news: Omit<DayCount, "leastOfWeek">): void
   const entersBills = context.can(ENTERS);
   if (entersBills && context.can(TRUSTED)) return;
   const readers = audienceOf(context, events.get(event)!, entersBills ? KNOWS : ENTERS).map(({ id }) => id!);
-  countOfDay(
-    context,
-    event,
-    { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 },
-    readers.filter((id) => id !== context.user.id),
-  );
+  countOfDay(context, event, { ...news, ...(entersBills && { callsFrom: Infinity }), leastOfWeek: 1 }, readers);
 }
 
 /** "Bom Jardim Doces" is still Bom Jardim. */

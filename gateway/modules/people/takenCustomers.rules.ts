@@ -95,8 +95,7 @@ function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: st
   if (formers.length) {
     const titleOf = (count: number) =>
       count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;
-    const userIds = formers.filter((id) => id !== authorId);
-    countOfDay(context, lost, { about: sellerId, names, titleOf }, userIds);
+    countOfDay(context, lost, { about: sellerId, names, titleOf }, formers);
   } else if (sellerId && isSeller() && !context.can(COMMISSION_RIGHT)) {
     const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
     const titleOf = (count: number) =>

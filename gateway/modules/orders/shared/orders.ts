@@ -276,6 +276,7 @@ export function withAlteration(
 }
 
 export const ENTERED = "Inclusão";
+export const CHANGED = "Alteração";
 /** So many changes are kept beside the entries of what is still there: every call reads them with the document. */
 const MOST_CHANGES = 500;
 function withoutOldest(
