@@ -1773,6 +1773,37 @@ it("hours that leave a repair just before its cash comes stand in the word of th
   );
 });
 
+it("a bill that has moved to another table, and is paid long after by whoever sits there, counts like a late one", async () => {
+  const start = Date.now() + 820 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const [magno, nair] = [hire("Magno", "cashier"), hire("Nair", "cashier")];
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  for (let day = 1; day <= 5; day++)
+    for (const by of [magno, nair]) {
+      vi.setSystemTime(start + day * 86_400_000);
+      const consumptionControl = { type: "table", number: 1 };
+      const { pedido } = await post<{ pedido: PedidoJson }>(by, "/pedidos", {
+        pedido: { produtos, consumptionControl },
+      });
+      if (by === magno) {
+        vi.setSystemTime(Date.now() + 3_600_000);
+        await post(by, "/mesas/transfer", { orderId: pedido.id, toNumber: 2 });
+      }
+      vi.setSystemTime(Date.now() + 2 * 3_600_000);
+      const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+      await post(by, `/pedidos/${pedido.id}/payments`, { payments });
+    }
+  vi.setSystemTime(start + 7 * 86_400_000);
+  const now = new Date().toISOString();
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+  expect(words.map(({ body }) => body).join()).toMatch(
+    /^Contas de mesa pagas uma hora depois.*: Magno R\$\s3\.445,00/m,
+  );
+});
+
 it("a seller whose order is paid together with that of a colleague hears of no sale of what he had offered", async () => {
   hire("Plínio");
   const people = boss.records(PersonSchema);

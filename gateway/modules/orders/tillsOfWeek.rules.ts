@@ -21,7 +21,7 @@ import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
-import { ENTERED, orders } from "./shared/orders.ts";
+import { ENTERED, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
 import { Weights } from "./weights.ts";
@@ -39,6 +39,7 @@ const members = [
   "descontoAplicado",
   "descontoValor",
   "diasGarantia",
+  "events",
   "liberacao",
   "limites",
   "nfceId",
@@ -186,6 +187,17 @@ function addMerged(
   }
 }
 
+/**
+ * When guests were to pay, and who says so: once they have their bill, or when it has moved to another table and nobody has ordered any more,
+ * since it could be that of the next ones there.
+ */
+function billOf({ alteracoes = [], events = [], totalVisto }: PedidoJson): [at: string, by?: string] {
+  if (totalVisto?.conta) return [totalVisto.conta, totalVisto.contaDe];
+  const { createdAt = "", userId } = events.findLast(({ description }) => description?.startsWith(MOVED)) ?? {};
+  const goesOn = alteracoes.some((one) => one.tipo === ENTERED && one.createdAt! > createdAt);
+  return goesOn ? [""] : [createdAt, userId];
+}
+
 /** Whether somebody has changed lines of it shortly before its cash was received. */
 function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: string): boolean {
   const paid = Date.parse(pagamentos.find(isCash)?.createdAt ?? "");
@@ -266,7 +278,7 @@ joinWeek({
       }
     }
     for (const { sale, receiver, total } of bills) {
-      const { conta = "", contaDe } = sale.totalVisto ?? {};
+      const [conta, contaDe] = billOf(sale);
       const [isLate, giver] = [Date.parse(sale.dataHoraFechamento ?? "") - Date.parse(conta) > LATE, nameOf(contaDe)];
       // Another cashier may have printed it for nobody.
       const isGiven = giver === receiver || !receivers.has(giver);

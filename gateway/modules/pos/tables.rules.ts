@@ -11,7 +11,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { isServiceProduct } from "../nfe/shared/services.ts";
 import { joinedDiscounts, withDiscounts } from "../orders/shared/discounts.ts";
-import { changeOrder, orders, readOrder, withEvent, withOwnSellers } from "../orders/shared/orders.ts";
+import { changeOrder, MOVED, orders, readOrder, withEvent, withOwnSellers } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 import { withCustomersPrices } from "../orders/shared/lines.ts";
@@ -240,7 +240,7 @@ rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "",
     const to = moved(context, stored, toNumber, toSector);
     if (to.number === from.number && to.sector === place(context, from.number, from.sector).sector)
       throw invalid("O pedido já está nesse número.");
-    const text = `Transferido de ${from.displayName || from.number} para ${to.displayName}${reason ? `: ${reason}` : ""}`;
+    const text = `${MOVED} ${from.displayName || from.number} para ${to.displayName}${reason ? `: ${reason}` : ""}`;
     return withEvent(context, { ...stored, consumptionControl: to }, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", text);
   });
   return { success: true, message: `Pedido transferido para ${order.consumptionControl!.displayName}.` };

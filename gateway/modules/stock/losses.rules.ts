@@ -10,10 +10,13 @@ import { tellLosses } from "./shared/losses.ts";
 /** Sources of goods that leave without somebody who gets or uses them. */
 const WRITTEN_OFF = ["AJUSTE", "MANUAL", "VENCIMENTO", "CORRECAO"];
 
+/** Nothing is sold for so many times its cost. */
+const UNLIKELY = 10;
 /** An entry at next to nothing makes goods cheap for as long as it stands, and many shops enter no costs: then it is half of the price. */
 function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
   const { custoMedio = 0, precoCusto = 0, valorUnitario = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
-  return Math.max(custoUnitario, custoMedio, precoCusto) || valorUnitario / 2;
+  const cost = Math.max(custoUnitario, custoMedio, precoCusto);
+  return cost * UNLIKELY < valorUnitario ? valorUnitario / 2 : cost;
 }
 
 /** Who counts one shelf too low and the next one too high on the same day has lost nothing, nor has who puts his own count right. */

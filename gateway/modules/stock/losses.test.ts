@@ -19,7 +19,7 @@ it("goods that a colleague has written off stand in the word of the week, and ag
     { name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "loja", orgs },
     "bruno",
   );
-  for (const id of ["cafe", "mel"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 72 }, id);
+  for (const id of ["cafe", "cha", "mel"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 72 }, id);
   let document = 0;
   const moves = (produtoId: string, quantidade: number, origem: "AJUSTE" | "MANUAL" = "AJUSTE") =>
     moveStock(shop.as("bruno"), { origem, origemId: String(document++) }, [{ lineId: "1", produtoId, quantidade }]);
@@ -31,6 +31,9 @@ it("goods that a colleague has written off stand in the word of the week, and ag
     await tellWeek(ana);
     told.push(/^Baixas.*/m.exec(inboxOf(ana, "loja.admin").at(-1)?.body ?? "")?.[0]);
   };
+  // An entry at next to nothing makes nothing cheap.
+  const entry = { lineId: "1", produtoId: "cha", quantidade: 9, custoUnitario: 0.01 };
+  moveStock(ana, { origem: "MANUAL", origemId: "cheap" }, [entry]);
   moves("cafe", 50);
   moves("mel", 50);
   await week(0);
@@ -42,7 +45,7 @@ it("goods that a colleague has written off stand in the word of the week, and ag
   await week(1);
   moves("cafe", -1);
   await week(2);
-  moves("cafe", -3, "MANUAL");
+  moves("cha", -3, "MANUAL");
   // What went to a place that nobody counts is gone as well.
   const places = ana.records(EstoqueSchema);
   const { id: estoqueId } = places.create({ nome: "Avarias", situacao: "ESTOQUE_SITUACAO_ATIVO" });

@@ -277,6 +277,8 @@ export function withAlteration(
 
 export const ENTERED = "Inclusão";
 export const CHANGED = "Alteração";
+/** How the event begins by which a bill has moved to another table. */
+export const MOVED = "Transferido de";
 /** So many changes are kept beside the entries of what is still there: every call reads them with the document. */
 const MOST_CHANGES = 500;
 function withoutOldest(
