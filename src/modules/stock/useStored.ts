@@ -10,7 +10,7 @@ export function useStored(service: AnyService, screen: Readonly<Ref<InstanceType
   let creating: Promise<unknown> | undefined;
   return async <Result>(step: () => Promise<Result>): Promise<Result> => {
     if (!service.record.id)
-      await (creating ??= Promise.resolve(screen.value!.save()).finally(() => (creating = undefined)));
+      await (creating ??= Promise.resolve(screen.value!.save({ quietly: true })).finally(() => (creating = undefined)));
     let result!: Result;
     await screen.value!.formDetail.absorb(async () => (result = await step()));
     return result;

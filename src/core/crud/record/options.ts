@@ -43,6 +43,8 @@ export interface SaveOptions {
   onlyIfComplete?: boolean;
   /** An autosave: the fields stay editable, and keep what is typed meanwhile. */
   inBackground?: boolean;
+  /** Part of a step that tells by itself what was done. */
+  quietly?: boolean;
 }
 
 interface DetailEvents {

@@ -47,12 +47,12 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     }
   }
 
-  async function store(inBackground: boolean): Promise<AnyRecord> {
+  async function store({ inBackground = false, quietly }: SaveOptions): Promise<AnyRecord> {
     const { schema, crudForm } = form;
     const { record: written } = schema;
     const sent = inBackground ? cloneDeep(written) : undefined;
     await send(inBackground);
-    if (!crudForm.isChild) {
+    if (!crudForm.isChild && !quietly) {
       $showMessage({ message: form.successMessage || "Registro salvo com sucesso!", type: "success", time: 2000 });
     }
     const isTyped = sent !== undefined && !isSameData(written, sent);
@@ -64,16 +64,14 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     return schema.record;
   }
 
-  async function validatedSave({ onlyIfComplete = false, inBackground = false }: SaveOptions = {}): Promise<
-    AnyRecord | undefined
-  > {
+  async function validatedSave(options: SaveOptions = {}): Promise<AnyRecord | undefined> {
     const { schema, crudForm } = form;
     validationSummary.value = [];
     // Start editing first: read-only fields are not validated.
     state.edit();
     const errors = await validateForms(form.formsValidation);
     if (errors.length > 0) {
-      if (onlyIfComplete && !idOf(schema.record)) {
+      if (options.onlyIfComplete && !idOf(schema.record)) {
         state.resetForms();
         return undefined;
       }
@@ -83,7 +81,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     if (crudForm.confirmSave && (await crudForm.confirmSave(schema.record)) === false) {
       throw silent("Salvamento cancelado pelo usuário");
     }
-    return store(inBackground);
+    return store(options);
   }
 
   /** Validates, asks and saves. Rejects if the record was not stored; the user has been told why. */

@@ -1,5 +1,6 @@
 import {
   CellStyleModule,
+  ClientSideRowModelApiModule,
   ClientSideRowModelModule,
   ColumnApiModule,
   LocaleModule,
@@ -30,6 +31,7 @@ export { createGrid, GroupLine };
 // Register only the needed modules of the grid: each makes every list slower to load. Editors, filters and paging are our own.
 ModuleRegistry.registerModules([
   CellStyleModule,
+  ClientSideRowModelApiModule,
   ClientSideRowModelModule,
   ColumnApiModule,
   LocaleModule,
