@@ -9,6 +9,7 @@ import { documentLabel, documentType } from "../../../../src/modules/orders/shar
 import { broughtPayments } from "../../../../src/modules/orders/shared/merge.ts";
 import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective, isStanding } from "../../../../src/modules/orders/shared/totals.ts";
+import { paymentTypeFacts } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
@@ -36,14 +37,20 @@ export const notesAgainst = (context: Context, order: PedidoJson, customer: Pedi
     })
     .map(noteName);
 
-/** Refuses another customer for a sale on which these notes stand. */
+const isOnCredit = (payment: PedidoPagamentoJson): boolean =>
+  isEffective(payment) && paymentTypeFacts(payment.tipoPagamento ?? "").countedAs === "DUPLICATA";
+
+/** Refuses another customer for a sale on which these notes stand. The authority cancels them for a short time only; who owes can always change. */
 export function demandNoNoteOfCustomer(order: PedidoJson, [note]: readonly string[]): void {
-  if (note)
-    throw new Refusal(
-      409,
-      "NOTA_VALIDA",
-      `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.`,
-    );
+  if (!note) return;
+  const debt = order.pagamentos?.some(isOnCredit)
+    ? " Se o prazo para cancelar já passou, troque quem deve em Contas a receber."
+    : "";
+  throw new Refusal(
+    409,
+    "NOTA_VALIDA",
+    `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.${debt}`,
+  );
 }
 
 /** Refuses while the authority's answer on a note is awaited: there may be a note to cancel. */
