@@ -4,6 +4,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { httpClient } from "@/core/services/http";
 import { useAppStore } from "@/core/stores/app";
+import { useNoticeStore } from "@/core/stores/notice";
 import BatchSelector from "./BatchSelector.vue";
 
 it.each([
@@ -26,5 +27,22 @@ it.each([
   });
   await flushPromises();
   expect(document.querySelector("[aria-checked=true]")?.textContent).toContain(proposed);
+  choice.unmount();
+});
+
+it("stays open on Enter where every batch has expired, so that no item is left out unseen", async () => {
+  setActivePinia(createPinia());
+  const batchList = [{ id: "1", batchNumber: "PS1", quantity: 5, expirationDate: "2027-03-30T03:00:00Z" }];
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { batchList }, headers: {} } as never);
+  const choice = mount(BatchSelector, {
+    attachTo: document.body,
+    props: { modelValue: true, productId: "p", productName: "Filé", quantidadeRequerida: 1 },
+  });
+  await flushPromises();
+  const field = document.querySelector<HTMLInputElement>("[data-enter-action]")!;
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  await flushPromises();
+  expect(useNoticeStore().notices.at(-1)?.message).toBe("Nenhum lote de Filé pode ser escolhido.");
+  expect(choice.emitted("update:modelValue")).toBeUndefined();
   choice.unmount();
 });
