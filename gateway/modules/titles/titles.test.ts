@@ -736,6 +736,11 @@ it("a rent that comes each month goes on, where nobody says how often", async ()
   expect(rent.periodicidadeIndeterminada).toBe(true);
   await continueRecurring(admin);
   expect(titles(admin).count({ match: { descricao } })).toBe(2);
+  // Whoever takes that back has it end with the last one.
+  const [next] = titles(admin).list({ match: { descricao, periodicidadeProximaGerada: false } });
+  const ended = { ...next, periodicidadeIndeterminada: false };
+  await send(`/contas/${next!.id}`, { id: next!.id, contas: ended }, admin, "PUT");
+  expect((await reread(next!.id)).periodicidadeIndeterminada).toBeFalsy();
 });
 
 it("a recurring title that can't go on leaves the others theirs", async () => {

@@ -163,8 +163,8 @@ interface Keeping {
 }
 
 /** Who says that a bill comes each month, and not how often, means that it goes on. */
-const withEnd = (title: ContasJson): ContasJson =>
-  isRecurring(title.periodicidade) && !title.periodicidadeQuantidade
+const withEnd = (title: ContasJson, before?: ContasJson): ContasJson =>
+  isRecurring(title.periodicidade) && !title.periodicidadeQuantidade && before?.periodicidade !== title.periodicidade
     ? { ...title, periodicidadeIndeterminada: true }
     : title;
 
@@ -177,7 +177,7 @@ export function keepTitle(
 ): ContasJson {
   return context.transaction(() => {
     const changed = before && !isCorrection ? withChange(sent, before) : sent;
-    const title = { ...withEnd(changed), apuradoAte: countedUntil(changed) };
+    const title = { ...withEnd(changed, before), apuradoAte: countedUntil(changed) };
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
     // Remove boleto and payment link, which the former debtor has.
