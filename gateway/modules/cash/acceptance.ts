@@ -284,6 +284,8 @@ export function acceptClosing(
   { destination, postShortage }: Acceptance,
 ): FechamentoCaixaJson {
   return context.transaction(() => {
+    // A closing may wait for weeks, and through an update.
+    recount(context, pendingClosing(context, id).turnoId!);
     forgetToldTwice(context, pendingClosing(context, id));
     const closing = pendingClosing(context, id);
     const elsewhere = findElsewhere(context, closing, destination);

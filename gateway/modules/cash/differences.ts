@@ -2,18 +2,16 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney } from "../../../src/modules/cash/shared/counting.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
 import { closings, lastCount } from "./shared/drawer.ts";
-import { kindOf } from "./shared/fit.ts";
 import { isStanding } from "./shared/movements.ts";
-import { enteredByOffice, pixShown } from "./shared/shownByBank.ts";
+import { pixShown } from "./shared/shownByBank.ts";
 import { drawerOf, turns } from "./shared/turns.ts";
 import { cashFound } from "./shared/explained.ts";
 
@@ -88,18 +86,6 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
     : "";
 }
 
-/** What the count lacks of slips and cards that the office has entered while somebody else had the till: they are there. */
-function leftAtOffice(context: Context, closing: FechamentoCaixaJson): Cents {
-  const entered = enteredByOffice(context, closing);
-  const amounts = (closing.apuracoes ?? [])
-    .filter(({ modalidade = "" }) => modalidade === "DUPLICATA" || isCard(modalidade))
-    .map(({ modalidade, diferenca }) => {
-      const own = entered.filter(({ tipoPagamento }) => kindOf(tipoPagamento) === modalidade);
-      return Math.max(0, Math.min(-toCents(diferenca), addCents(own.map(({ valor }) => toCents(valor)))));
-    });
-  return addCents(amounts);
-}
-
 /** What small amounts that this operator has lacked, or had too much, come to, if they have come to so much again with this one. */
 function addedUp(
   context: Context,
@@ -123,7 +109,7 @@ function addedUp(
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 export function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
-  const cents = toCents(diferenca) + leftAtOffice(context, closing) + pixShown(context, closing);
+  const cents = toCents(diferenca) + pixShown(context, closing);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
     [

@@ -43,7 +43,7 @@ it("nothing where the owner has sold on credit while a cashier had the shared ti
   const shop = makeShop("office");
   shop.sell("ana", 881, "BOLETO");
   shop.sell("lia", 9);
-  expect((await shop.count("lia", 9)).diferenca).toBe(-881);
+  expect((await shop.count("lia", 9)).diferenca).toBe(0);
   expect(titles(shop)).toEqual([]);
   // Nor do they hide what is missing.
   shop.sell("ana", 881, "BOLETO");
@@ -59,7 +59,7 @@ it("no Pix that the owner has entered at the office while a cashier had the shar
   shop.sell("lia", 9);
   shop.sell("lia", 24, "PIX");
   const closing = await shop.count("lia", 9, { pix: 24 });
-  expect(titles(shop)).toEqual([]);
+  expect([closing.apurado, closing.diferenca, titles(shop)]).toEqual([33, 0, []]);
   await shop.accept(closing, "stays", { lancaFalta: true });
   expect(shop.inSales("PIX")).toBe(3154);
   // Cash that she has typed as Pix is found all the same.
@@ -76,7 +76,7 @@ it("no Pix that the owner has entered from the bank's file, and the cashier neve
   bank.books(0, 360, { source: "PEDIDO", tipoPagamento: "PIX", createdAt: undefined });
   await bank.says([0, 360, "PIX RECEBIDO RENATA MOURA"]);
   await bank.matches(await bank.suggests());
-  expect((await shop.count("lia", 9)).diferenca).toBe(-360);
+  expect((await shop.count("lia", 9)).diferenca).toBe(0);
   expect(titles(shop)).toEqual([]);
   // Nor does that Pix stand for cash of which as much was counted in cards.
   shop.sell("lia", 500);

@@ -5,13 +5,13 @@ import type {
   FechamentoCaixaRapidoRequestJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { compareCounted, countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { compareCounted, countedKinds, line } from "../../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
-import { sumsOf } from "./fit.ts";
-import { foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
+import { kindOf, sumsOf } from "./fit.ts";
+import { enteredByOffice, foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
 import { slipsOf } from "./slips.ts";
 import { cashIn, drawerOf, SHARED_DRAWER, turnIds, turns } from "./turns.ts";
 
@@ -120,6 +120,22 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   };
 }
 
+/** Takes out what the office has entered and the count lacks, as far as no other money was counted in its place. */
+function withoutOffice(context: Context, closing: FechamentoCaixaJson, lines: ApuracaoJson[]): ApuracaoJson[] {
+  let missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
+  if (missing <= 0) return lines;
+  const entered = enteredByOffice(context, turnIds(turns(context).get(closing.turnoId!)), closing.operadorId);
+  return lines.flatMap((one) => {
+    const { modalidade = "", apurado, informado, diferenca } = one;
+    const own = entered.filter(({ tipoPagamento }) => kindOf(tipoPagamento) === modalidade);
+    const theirs = Math.min(missing, -toCents(diferenca), addCents(own.map(({ valor }) => toCents(valor))));
+    if (modalidade === "DINHEIRO" || theirs <= 0) return one;
+    missing -= theirs;
+    const [found, counted] = [toCents(apurado) - theirs, toCents(informado)];
+    return found || counted ? line(modalidade, found, counted) : [];
+  });
+}
+
 /** Compares what was counted, at first or until now, with the books as they are. */
 export function compare(
   context: Context,
@@ -128,7 +144,7 @@ export function compare(
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
   const { totals, voltaram } = slipsOf(context, turns(context).get(closing.turnoId!), counted);
-  return withLines({ ...learned, voltaram }, compareCounted(totals, counted));
+  return withLines({ ...learned, voltaram }, withoutOffice(context, closing, compareCounted(totals, counted)));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

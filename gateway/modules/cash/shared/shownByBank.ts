@@ -3,28 +3,16 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { mayHear, members } from "../../../core/notifications.ts";
 import { closingOf } from "./counted.ts";
-import { correctionsOf, explain } from "./explained.ts";
-import { openDifference, unexplained } from "./fit.ts";
+import { explain } from "./explained.ts";
+import { unexplained } from "./fit.ts";
 import { isStanding } from "./movements.ts";
 import { withoutLines } from "./statementLines.ts";
 import { turnIds, turns } from "./turns.ts";
 
 const tipoPagamento = "PIX";
 
-/** What those who decide on closings have entered while somebody else had the till, such as members' monthly fees: he never saw it. */
-export function enteredByOffice(
-  context: Context,
-  { turnoId = "", operadorId }: FechamentoCaixaJson,
-): MovimentoCaixaJson[] {
-  const deciders = members(context).filter((user) => mayHear(context, "financeiro.fechamento_caixa.aceita", user));
-  const userId = deciders.flatMap(({ id }) => (id && id !== operadorId ? id : []));
-  const match = { turnoId: turnIds(turns(context).get(turnoId)), userId };
-  return userId.length ? context.records(MovimentoCaixaSchema).list({ match }) : [];
-}
-
-/** How much of the Pix that a count has lacked the bank shows, or whoever has entered it there, and one such. */
+/** How much of the Pix that a count has lacked the bank shows, and one that it does. */
 function shownPix(context: Context, closing: FechamentoCaixaJson): { shown: Cents; first?: MovimentoCaixaJson } {
   const missing = -unexplained(closing, tipoPagamento);
   if (missing <= 0) return { shown: 0 };
@@ -34,16 +22,8 @@ function shownPix(context: Context, closing: FechamentoCaixaJson): { shown: Cent
     .list({ match })
     .filter((movement) => toCents(movement.valor) > 0 && isStanding(movement));
   const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
-  const office = new Set(enteredByOffice(context, closing).map(({ id }) => id));
-  const first = received.find((movement) => !open.includes(movement) || office.has(movement.id));
-  if (!first) return { shown: 0 };
-  const [own, others] = [true, false].map((isOwn) =>
-    toCents(sum(open.filter(({ id }) => office.has(id) === isOwn).map(({ valor }) => valor))),
-  );
-  // What was counted as other money is none that the office has seen at the bank.
-  const lacked = correctionsOf(openDifference(closing)).find(({ modalidade }) => modalidade === tipoPagamento);
-  const seen = Math.min(-(lacked?.rest ?? 0), own!);
-  return { shown: seen + Math.max(0, missing - seen - (own! - seen) - others!), first };
+  const first = received.find((movement) => !open.includes(movement));
+  return { shown: first ? Math.max(0, missing - toCents(sum(open.map(({ valor }) => valor)))) : 0, first };
 }
 
 export const pixShown = (context: Context, closing: FechamentoCaixaJson): Cents => shownPix(context, closing).shown;
