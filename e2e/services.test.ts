@@ -123,3 +123,21 @@ it("keeps the company's own fields of a service order", async () => {
   await heading.waitFor();
   assert.equal(await page.getByLabel("Ocasião").inputValue(), "Presente");
 });
+
+it("keeps what was typed about a watch when its repair is paid at once", async () => {
+  const page = await system.signIn({ ...desktop, path: "/ordens-servico" });
+  await page.getByRole("button", { name: "Incluir" }).click();
+  const service = page.getByPlaceholder("Digite o serviço e Enter");
+  await service.fill("Hora técnica");
+  await page.getByRole("option").first().click();
+  await page.getByRole("button", { name: "Adicionar", exact: true }).click();
+  await page.getByRole("tab", { name: "Serviços 1" }).waitFor();
+  await page.getByLabel("Defeito reclamado").click();
+  await page.keyboard.type("Atrasa");
+  await page.keyboard.press("F2");
+  await page.getByRole("dialog").getByRole("button", { name: "Finalizar" }).click();
+  await page.getByRole("button", { name: "Não", exact: true }).click();
+  await page.getByText("FECHADO").filter({ visible: true }).first().waitFor();
+  assert.equal(await page.getByRole("button", { name: "Salvar", exact: true }).count(), 0);
+  assert.equal(await page.getByLabel("Defeito reclamado").inputValue(), "Atrasa");
+});

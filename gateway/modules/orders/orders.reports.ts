@@ -223,7 +223,7 @@ const device: Block = {
   content: [
     {
       columns: [
-        { label: "Equipamento", text: "{objeto}", width: 3 },
+        { when: "equipamento", label: "Equipamento", text: "{equipamento}", width: 3 },
         { when: "os.numeroSerie", label: "Nº de série / placa", text: "{os.numeroSerie}", width: 2 },
         { when: "os.km", label: "Km", text: "{os.km}" },
       ],
