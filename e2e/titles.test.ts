@@ -55,6 +55,15 @@ describe("titles", () => {
     await page.getByRole("tab", { name: "Conta", exact: true }).click();
     await page.getByText("R$ 200,00").filter({ visible: true }).first().waitFor();
     assert.equal(calls, 2);
+
+    // She hands over more notes than she owes, and gets the change back.
+    await receive(page).click();
+    await dialog.getByLabel(/^Valor/).fill("250,00");
+    await dialog.getByText("Troco: R$ 50,00").waitFor();
+    await receive(dialog).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Troco", exact: true }).click();
+    await page.getByRole("tab", { name: "Pagamentos (2)" }).waitFor();
+    await page.getByText("Quitada").filter({ visible: true }).first().waitFor();
   });
 
   it("a part is received by keyboard alone, and what was typed counts", async () => {
