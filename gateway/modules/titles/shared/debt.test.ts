@@ -87,6 +87,14 @@ it.each([
   ["2026-11-05", "A vencer em 5 dias"],
 ])("on %s it says %s", (day, text) => expect(settled(title(), day).situacaoDias).toBe(text));
 
+it("customers are not late on the first day on which banks work again", () => {
+  const onSaturday = title({ vencimento: startOf("2026-11-07") });
+  const texts = ["2026-11-06", "2026-11-07", "2026-11-09", "2026-11-10"].map(
+    (day) => settled(onSaturday, day).situacaoDias,
+  );
+  expect(texts).toEqual(["A vencer em 1 dia", "Vence HOJE", "Vence HOJE", "Atrasada 3 dias"]);
+});
+
 it("card companies are late from the first day after one on which banks work", () => {
   const onSaturday = title({ vencimento: startOf("2026-11-07"), tipoPagamento: "CARTAO CREDITO" });
   const texts = ["2026-11-08", "2026-11-09", "2026-11-10"].map((day) => settled(onSaturday, day).situacaoDias);

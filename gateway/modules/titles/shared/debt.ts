@@ -157,8 +157,10 @@ const plural = (count: number) => `${count} ${count === 1 ? "dia" : "dias"}`;
 function dueText(title: ContasJson, day: Day): string {
   if (title.situacao === "CANCELADO") return "Cancelada";
   if (title.situacao === "QUITADO") return "Quitada";
-  const days = daysBetween(dueDay(title, day), day);
-  if (days === 0) return "Vence HOJE";
+  const due = dueDay(title, day);
+  const days = daysBetween(due, day);
+  // On a Monday nobody is late with what was due at the weekend.
+  if (days >= 0 && day <= toBusinessDay(due, isBusinessDay)) return "Vence HOJE";
   return days > 0 ? `Atrasada ${plural(days)}` : `A vencer em ${plural(-days)}`;
 }
 
