@@ -47,7 +47,9 @@ export function receivedByOthers(context: Context, turnoId: string[], operatorId
 export function enteredByOffice(context: Context, turnoId: string[], operatorId = ""): MovimentoCaixaJson[] {
   const deciders = members(context).filter((user) => mayHear(context, "financeiro.fechamento_caixa.aceita", user));
   const userId = deciders.flatMap(({ id }) => (id && id !== operatorId ? id : []));
-  return userId.length ? context.records(MovimentoCaixaSchema).list({ match: { turnoId, userId } }) : [];
+  const entered = userId.length ? context.records(MovimentoCaixaSchema).list({ match: { turnoId, userId } }) : [];
+  // What is owed once more has its slip where it was sold.
+  return entered.filter(({ source }) => source !== "RECEBIVEL");
 }
 
 /** Cash in other currencies, which is counted in no drawer: whoever accepts the closing asks for it. */
