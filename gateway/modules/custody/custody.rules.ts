@@ -21,7 +21,7 @@ import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { hasCustody, isLent } from "../../../src/modules/orders/shared/lent.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -97,7 +97,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
   const made: CustodiaJson[] = [];
   const known: CustodiaJson[] = [];
   return context.transaction(() => {
-    for (const line of (order.produtos ?? []).filter(hasCustody(order))) {
+    for (const line of (order.produtos ?? []).filter(isLent)) {
       const itemId = lineOf(line);
       // Count replaced pieces through their successors.
       const all = custodies(context)
@@ -182,7 +182,7 @@ function settleEnded(context: Context, line: PedidoProdutoJson, amount: number):
 /** Moves custodies to the contract's present customer. */
 function followCustomer(context: Context, order: PedidoJson): void {
   const { pessoa = {}, produtos = [] } = order;
-  for (const line of produtos.filter(hasCustody(order))) {
+  for (const line of produtos.filter(isLent)) {
     for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) {
       const next = custodies(context).update(custody.id!, { ...custody, ...clientOf(pessoa) });
       if (next.serialId) setSerialStatus(context, [next.serialId], "SERIAL_STATUS_LOANED", holderOf(next));
@@ -252,8 +252,7 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   };
 }
 
-const lends = (order: PedidoJson) =>
-  !documentType(order.tipo).isOffer && Boolean(order.produtos?.some(hasCustody(order)));
+const lends = (order: PedidoJson) => !documentType(order.tipo).isOffer && Boolean(order.produtos?.some(isLent));
 
 /** Equipment stays with the customer when a cycle of his contract is cancelled. What was lent with a sale comes back with it. */
 const isOver = ({ tipo, situacao }: PedidoJson) => tipo !== CONTRACT && situacao === "CANCELADO";
@@ -279,7 +278,7 @@ function followMerge(
   { idOf }: JoinedLines,
 ): void {
   for (const source of sources.filter(lends))
-    for (const line of source.produtos!.filter(hasCustody(source))) {
+    for (const line of source.produtos!.filter(isLent)) {
       const next = merged.produtos?.find(({ id }) => id === idOf(source.id, line.id));
       const itemId = next ? lineOf(next) : lineOf(line);
       const own = custodies(context).list({ match: { itemId: lineOf(line) } });
@@ -300,7 +299,7 @@ function followMerge(
 /** The way back: what was lent with the parts of a merged sale is theirs again. */
 function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
   for (const part of parts)
-    for (const line of part.produtos?.filter(hasCustody(part)) ?? [])
+    for (const line of part.produtos?.filter(isLent) ?? [])
       for (const custody of custodies(context).list({ match: { itemId: lineOf(line), contratoId: merged.id } }))
         custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
 }
@@ -332,9 +331,9 @@ joinSales("custody", {
     if (!lends(order) && !lends(before)) return undefined;
     const goingOn = isOver(order) ? partsOf(context, order).map(({ part }) => part) : [order];
     const lines = goingOn.flatMap(({ produtos = [] }) => produtos);
-    const lent = new Map(lines.filter(hasCustody(order)).map((line) => [lineOf(line), line]));
+    const lent = new Map(lines.filter(isLent).map((line) => [lineOf(line), line]));
     const changed = (before.produtos ?? []).filter(
-      (line) => hasCustody(before)(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
+      (line) => isLent(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
     );
     const restore = keepUnits(context, changed);
     return () => {

@@ -130,6 +130,27 @@ it("a rented machine leaves stock once, however many months are charged, and is 
   expect([await costs(april), await costs(may), stock()]).toEqual([900, 900, -2]);
 });
 
+it("a suit that is rented out at the counter is missing until it comes back, and costs the same afterwards", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Terno", un: "UN", valorUnitario: 250, situacao: "ATIVO" }, "terno");
+  const stock = () => Number(ana.records(ProdutoSchema).get("terno").quantidadeEstoqueTotal ?? 0);
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      ...{ tipo: "ped", pessoa: { id: "cafe", nome: "Café da Esquina" } },
+      produtos: [{ produtoId: "terno", quantidade: 2, locacao: true }],
+    },
+  });
+  const out = () =>
+    ana.records(CustodiaSchema).list({ match: { produtoId: "terno", status: "CUSTODIA_STATUS_ATIVA" } });
+  const [one] = out();
+  expect([out().length, stock()]).toEqual([2, -2]);
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Mancha na manga" });
+  const { pedido: after } = await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${pedido.id}`);
+  expect([out().length, stock(), after.valorTotal]).toEqual([1, -1, 500]);
+  // The wedding is called off.
+  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
+  expect([out().length, stock()]).toEqual([0, 0]);
+});
+
 it("what was paid ahead for a rented machine that came back before its month lowers the next one", async () => {
   ana.records(ProdutoSchema).create({ nome: "Andaime", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "andaime");
   const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {

@@ -9,7 +9,7 @@ import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.j
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { hasCustody } from "../../../src/modules/orders/shared/lent.ts";
+import { hasOwnTerms } from "../../../src/modules/orders/shared/lent.ts";
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   limitsOfOrder,
@@ -38,13 +38,13 @@ import { isUnusual, lendsName } from "./unusualPurchases.ts";
 const missingIn = <Line>(lines: readonly Line[] | undefined, missing: (line: Line) => Cents): Cents =>
   (lines ?? []).reduce((sum, line) => sum + Math.max(0, missing(line)), 0);
 
-/** What is missing to the goods of a sale. What a custody follows comes back, whatever its rent, and fuel has the price of its pump. */
+/** What is missing to the goods of a sale. What is lent or rented out by contract comes back, and fuel has the price of its pump. */
 const missingToGoods = (
   context: Context,
   order: PedidoJson,
   missing: (line: PedidoProdutoJson, product: ProdutoJson) => Cents,
 ): Cents => {
-  const comesBack = hasCustody(order);
+  const comesBack = hasOwnTerms(order);
   return missingIn(order.produtos, (line) => {
     const product =
       comesBack(line) || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
@@ -57,7 +57,7 @@ export function letOff(order: PedidoJson): Cents {
   if (!order.limites?.userId) return 0;
   const { linhas = [], geralValor } = termsOf(order);
   const released = order.liberacao?.userId ? releasedLines(order) : new Set();
-  const rented = new Set(order.produtos?.filter(hasCustody(order)).map(({ id }) => id));
+  const rented = new Set(order.produtos?.filter(hasOwnTerms(order)).map(({ id }) => id));
   const offAll = Math.max(0, toCents(geralValor) - toCents(order.liberacao?.geralValor));
   const offLines = missingIn(
     linhas.filter(({ id }) => !released.has(id) && !rented.has(id)),

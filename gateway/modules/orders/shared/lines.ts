@@ -13,7 +13,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
-import { hasCustody, isLent } from "../../../../src/modules/orders/shared/lent.ts";
+import { hasOwnTerms, isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
@@ -470,7 +470,7 @@ function registerLine(
 ): PedidoProdutoJson {
   demandLimits(PedidoProdutoSchema, line, stored);
   demandFewParts([line]);
-  const goesOn = hasCustody(order);
+  const goesOn = hasOwnTerms(order);
   const quantidade = quantityOf(line, stored);
   const base: PedidoProdutoJson = {
     ...line,
