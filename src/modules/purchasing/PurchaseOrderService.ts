@@ -224,13 +224,13 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     return {};
   };
 
-  /** The person becomes the order's supplier, and nothing of another one stays; the order is saved at once. */
-  async setVendor(person: PersonJson) {
+  /** The person, or nobody, becomes the order's supplier, and nothing of another one stays; the order is saved at once. */
+  async setVendor(person: PersonJson | null) {
     const { record } = this;
-    if (record.vendorId && record.vendorId !== person.id) {
+    if (record.vendorId && record.vendorId !== person?.id) {
       for (const name of Object.keys(record)) if (name.startsWith("vendor")) (record as AnyRecord)[name] = null;
     }
-    Object.assign(record, vendorFields(person));
+    if (person) Object.assign(record, vendorFields(person));
     return this.storeThrough ? this.storeThrough() : this.save();
   }
 

@@ -89,6 +89,18 @@ it.each<[string, PurchaseOrderJson, string | null]>([
   expect(sent[0]).toMatchObject({ verb: "PUT", path: "/purchase-orders/1" });
 });
 
+it("takes a supplier away who was cleared, so that the order isn't issued to him", async () => {
+  orders.setRecord({
+    ...orders.getModel(),
+    id: "1",
+    vendorId: "v",
+    vendorName: "Vidros Sul",
+    vendorEmail: "v@x.example",
+  });
+  await orders.setVendor(null);
+  expect(sent[0]!.body).toMatchObject({ purchaseOrder: { vendorId: null, vendorName: null, vendorEmail: null } });
+});
+
 it("writes names from outside as text", () => {
   const cell = (vendorTaxId?: string) => orders.styleCell("vendorName", { vendorName: "<b>A&B</b>", vendorTaxId });
   expect(cell("12345678901")).toContain("&lt;b&gt;A&amp;B&lt;/b&gt;");
