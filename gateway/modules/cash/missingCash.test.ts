@@ -8,6 +8,7 @@ import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
+import { currentTurn } from "./shared/turns.ts";
 import "./statement.rules.ts";
 import { testBank } from "./testBank.ts";
 import { lines, movementsOfLine } from "./shared/statementLines.ts";
@@ -154,6 +155,18 @@ it("cash that somebody else says he has put into a shared drawer, or had counted
   shop.sell("lia", 10);
   await shop.count("lia", 10);
   expect(said()).toContain("Quem contou a gaveta antes foi rui.");
+});
+
+it("nobody who has only counted the drawer that a colleague left open, with change from before", async () => {
+  const shop = makeShop("leftopen", true);
+  shop.sell("lia", 50);
+  await shop.accept(await shop.count("lia", 50), "stays");
+  shop.sell("lia", 40);
+  const { id: turnoId } = currentTurn(shop.people.lia)!;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
+  const closing = await shop.count("ana", 70, { turnoId });
+  vi.useRealTimers();
+  expect([closing.diferenca, closing.entradasDeOutros ?? []]).toEqual([-20, []]);
 });
 
 it("cash that somebody has paid from one of two drawers, which the first count took for its own", async () => {

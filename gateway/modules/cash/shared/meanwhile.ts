@@ -32,8 +32,13 @@ export function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[
 
 /** What others say they have put into the drawer: who counts it may miss their cash, and has to know whom to ask. */
 export function receivedByOthers(context: Context, turnoId: string[], operatorId = ""): EntradaDeOutroJson[] {
+  const movements = context.records(MovimentoCaixaSchema);
   const match = { turnoId, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO", "ABERTURA", "SUPRIMENTO"] };
-  const byUser = Map.groupBy(context.records(MovimentoCaixaSchema).list({ match }), ({ userId = "" }) => userId);
+  // What an opening or a count has found in the drawer was only booked into the turn: nobody has brought it.
+  const layThere = ({ source, sourceId, caixa, valor = 0 }: MovimentoCaixaJson) =>
+    source === "ABERTURA" && movements.exists({ match: { source, sourceId, caixa, turnoId: "", valor: -valor } });
+  const received = movements.list({ match }).filter((movement) => !layThere(movement));
+  const byUser = Map.groupBy(received, ({ userId = "" }) => userId);
   return [...byUser].flatMap(([userId, movements]) => {
     const valor = sum(movements.map((movement) => movement.valor));
     return userId && userId !== operatorId && valor > 0 ? { userName: movements[0].userName, valor } : [];
