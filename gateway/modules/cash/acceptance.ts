@@ -24,7 +24,7 @@ import {
 } from "./shared/movements.ts";
 import { trustBank } from "./shared/shownByBank.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { drawerOf, turnIds, turns } from "./shared/turns.ts";
+import { drawerOf, drawerOfTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 import { decided, pendingClosing } from "./closings.ts";
 import { DAY, forgetDifference } from "./differences.ts";
@@ -42,7 +42,7 @@ interface Acceptance {
 function counterpartOf(context: Context, closing: FechamentoCaixaJson): FechamentoCaixaJson | undefined {
   const found = cashFound(closing);
   if (!found) return undefined;
-  const [at, drawer] = [Date.parse(closing.dataHoraFinal!), drawerOf(turns(context).get(closing.turnoId!))];
+  const [at, drawer] = [Date.parse(closing.dataHoraFinal!), drawerOfTurn(context, closing.turnoId)];
   const isOpposite = (other: FechamentoCaixaJson) => cashFound(other) === -found && !other.explicacoes?.length;
   const last = lastCount(context, drawer, { except: closing.id });
   if (last?.situacao === "ACEITO" && isOpposite(last)) return last;
@@ -52,12 +52,12 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
   ] as const;
   return closings(context)
     .list({ match: { situacao: "ACEITO" }, conditions: [...near] })
-    .find((other) => isOpposite(other) && drawerOf(turns(context).get(other.turnoId!)) !== drawer);
+    .find((other) => isOpposite(other) && drawerOfTurn(context, other.turnoId) !== drawer);
 }
 
 /** Turns of other drawers that were opened meanwhile with just the cash that this count lacks, one of them or all of a day: it was their change. */
 function openedWith(context: Context, closing: FechamentoCaixaJson): TurnoCaixaJson[] {
-  const [missing, drawer] = [-cashFound(closing), drawerOf(turns(context).get(closing.turnoId!))];
+  const [missing, drawer] = [-cashFound(closing), drawerOfTurn(context, closing.turnoId)];
   if (missing <= 0) return [];
   const opened = turns(context)
     .list({
@@ -180,7 +180,7 @@ function followCount(
         source: "TRANSFERENCIA",
         sourceId: id!,
         turnoId: "",
-        gaveta: drawerOf(turns(context).get(turnoId)),
+        gaveta: drawerOfTurn(context, turnoId),
         descricao: `Dinheiro que ${operadorNome} pagou, e que não estava na gaveta (fechamento nº ${numero})`,
       });
     else if ((rest < 0 && postShortage && !isHanded(modalidade)) || (isCash && rest > 0))
@@ -209,7 +209,7 @@ function handToOpened(context: Context, closing: FechamentoCaixaJson, opened: re
 }
 
 const isSameDrawer = (context: Context, one: FechamentoCaixaJson, other: FechamentoCaixaJson): boolean =>
-  drawerOf(turns(context).get(one.turnoId!)) === drawerOf(turns(context).get(other.turnoId!));
+  drawerOfTurn(context, one.turnoId) === drawerOfTurn(context, other.turnoId);
 
 const passedTo = (isSame: boolean, { numero, operadorNome }: FechamentoCaixaJson): string =>
   `${isSame ? "contados a mais num fechamento e a menos no outro" : "passados de um caixa a outro"} (fechamento nº ${numero}, ${operadorNome})`;
@@ -254,7 +254,7 @@ function withdraw(context: Context, closing: FechamentoCaixaJson, destination: s
   if (!destination || target.nome === SALES_ACCOUNT)
     throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
   demandActive(target, "caixaDestinoId");
-  const drawer = drawerOf(turns(context).get(closing.turnoId!));
+  const drawer = drawerOfTurn(context, closing.turnoId);
   for (const { account, amount } of standing(context, drawer, inHand(closing)))
     transferMoney(context, {
       from: account,
@@ -300,7 +300,7 @@ export function acceptClosing(
       carry(
         context,
         cash,
-        { gaveta: drawerOf(turns(context).get(closing.turnoId!)), turnoId: "" },
+        { gaveta: drawerOfTurn(context, closing.turnoId), turnoId: "" },
         { gaveta: "", turnoId: "" },
         {
           sourceId: closing.turnoId!,

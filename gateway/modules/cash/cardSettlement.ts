@@ -27,7 +27,7 @@ import { closingOf, recount } from "./shared/counted.ts";
 import { explain } from "./shared/explained.ts";
 import { closings } from "./shared/drawer.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
-import { drawerOf, turnAt, turns } from "./shared/turns.ts";
+import { drawerOfTurn, turnAt } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
 import { payByEarlierPayout } from "./statement/correctedCards.ts";
 
@@ -85,7 +85,7 @@ function moveGroup(
   const amount = sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0);
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   const isDecided = closing?.situacao === "ACEITO";
-  const gaveta = turnoId && drawerOf(turns(context).get(turnoId));
+  const gaveta = turnoId && drawerOfTurn(context, turnoId);
   const text = `Acerto de cartão: ${sales.length} ${sales.length === 1 ? "venda" : "vendas"} em ${method.nome}`;
   const posting = {
     source: SOURCE,

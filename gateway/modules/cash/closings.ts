@@ -12,7 +12,7 @@ import { newId } from "../../core/records.ts";
 import { compare, forgetCount } from "./shared/counted.ts";
 import { closings } from "./shared/drawer.ts";
 import { postMovement } from "./shared/movements.ts";
-import { currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
+import { currentTurn, drawerOf, drawerOfTurn, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { forgetDifference, tellDifference, tellPaidByOthers } from "./differences.ts";
 import { findLeft, findStayed, gatherCash, setApart } from "./stayedCash.ts";
 
@@ -94,7 +94,7 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
     };
     if (kept) {
       postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: closing.turnoId });
-      const gaveta = drawerOf(turns(context).get(closing.turnoId!));
+      const gaveta = drawerOfTurn(context, closing.turnoId);
       postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "", gaveta });
     }
     // Whoever counts again says again how much of the other closings' cash lies there.

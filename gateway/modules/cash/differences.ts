@@ -12,7 +12,7 @@ import { changeNotices, defineEvent, notify } from "../../core/notifications.ts"
 import { closings, lastCount } from "./shared/drawer.ts";
 import { isStanding } from "./shared/movements.ts";
 import { pixShown } from "./shared/shownByBank.ts";
-import { drawerOf, turns } from "./shared/turns.ts";
+import { drawerOfTurn } from "./shared/turns.ts";
 import { cashFound } from "./shared/explained.ts";
 
 /** One day in milliseconds. */
@@ -60,7 +60,7 @@ function whoElse(
   context: Context,
   { id, turnoId = "", operadorNome, entradasDeOutros = [] }: FechamentoCaixaJson,
 ): string {
-  const last = lastCount(context, drawerOf(turns(context).get(turnoId)), { except: id });
+  const last = lastCount(context, drawerOfTurn(context, turnoId), { except: id });
   const counter = last && (last.contadoPorNome || last.operadorNome);
   const took = entradasDeOutros.map(
     ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro`,
@@ -77,7 +77,7 @@ function paidWithOther(context: Context, closing: FechamentoCaixaJson): string {
   const found = cashFound(closing);
   if (found <= 0) return "";
   const since = new Date(Date.parse(dataHoraFinal) - DAY).toISOString();
-  const gaveta = drawerOf(turns(context).get(turnoId));
+  const gaveta = drawerOfTurn(context, turnoId);
   const match = { gaveta, tipoPagamento: "DINHEIRO", source: ["TITULO", "MANUAL"], valor: fromCents(-found) };
   const conditions = between("createdAt", since, dataHoraFinal);
   const paid = context.records(MovimentoCaixaSchema).list({ match, conditions }).find(isStanding);

@@ -28,7 +28,7 @@ import { openDifference, type Difference } from "./shared/fit.ts";
 import { transferMoney } from "./shared/movements.ts";
 import { foundIn, slipsOf } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
-import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turnIds, turns } from "./shared/turns.ts";
+import { cashIn, drawerOf, drawerOfTurn, SHARED_DRAWER, totalsOf, turnIds } from "./shared/turns.ts";
 
 /** The last closing whose cash may still lie in a turn's drawer: nobody has decided on it, nor said since what lies there. */
 export const openQuestion = (context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson | undefined =>
@@ -191,7 +191,7 @@ export function findStayed(context: Context, turn: TurnoCaixaJson, counted: Fech
   const before = [...(last ? [last] : []), ...beside];
   const known = formerChange(context, before).filter(isFound);
   const handed = beside
-    .map(({ turnoId }) => liesIn(context, drawerOf(turns(context).get(turnoId!))))
+    .map(({ turnoId }) => liesIn(context, drawerOfTurn(context, turnoId)))
     .flatMap((there) => [there, ...known.filter((one) => one <= there)])
     .find(isFound);
   const booked = before

@@ -42,7 +42,16 @@ import {
   type Seen,
 } from "./seen.ts";
 import { lines, linesOf, movementsOfLine, reopenLines } from "./statementLines.ts";
-import { currentTurn, drawerOf, hasOwnTills, joinTurn, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
+import {
+  currentTurn,
+  drawerOf,
+  drawerOfTurn,
+  hasOwnTills,
+  joinTurn,
+  SHARED_DRAWER,
+  stillOpen,
+  turns,
+} from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
@@ -137,7 +146,7 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   const isOfDrawer = isCash(posting, account);
   const inTurn = (id: string): Place => ({
     turnoId: id,
-    gaveta: isOfDrawer ? (gaveta ?? (id && drawerOf(turns(context).get(id)))) : "",
+    gaveta: isOfDrawer ? (gaveta ?? (id && drawerOfTurn(context, id))) : "",
   });
   if (turnoId !== undefined) return inTurn(turnoId);
   // An opening balance is there before any turn, and that of the till for its next count.

@@ -10,7 +10,7 @@ import { closingOf, recount } from "./counted.ts";
 import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
 import { explain } from "./explained.ts";
 import { explainedShare, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
-import { cashIn, drawerOf, stillOpen, turnIds, turns } from "./turns.ts";
+import { cashIn, drawerOfTurn, stillOpen, turnIds, turns } from "./turns.ts";
 
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
 const MOST = 2 / 3;
@@ -126,7 +126,7 @@ export const placeIn = (
   isOfDrawer: boolean,
 ): Place => ({
   turnoId: situacao === "PENDENTE" ? turnoId : "",
-  gaveta: isOfDrawer ? drawerOf(turns(context).get(turnoId)) : "",
+  gaveta: isOfDrawer ? drawerOfTurn(context, turnoId) : "",
 });
 
 /** The movement stands in the books at the place that the closing has counted: it is compared anew, or its difference explained. */

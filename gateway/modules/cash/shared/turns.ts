@@ -23,6 +23,8 @@ export const SHARED_DRAWER = "LOJA";
 
 /** The drawer whose cash a turn counts. */
 export const drawerOf = ({ operadorId }: TurnoCaixaJson): string => operadorId || SHARED_DRAWER;
+/** The same, by the id of the turn. */
+export const drawerOfTurn = (context: Context, turnoId = ""): string => drawerOf(turns(context).get(turnoId));
 
 /** The drawer that the caller opens. */
 export const ownDrawerId = (context: Context): string =>
