@@ -70,6 +70,24 @@ it("no Pix that the owner has entered at the office while a cashier had the shar
   expect(shop.inSales("PIX")).toBe(3154);
 });
 
+it("none of the owner's Pix either, where she takes back one of the day before, nor other money that she has entered", async () => {
+  const shop = makeShop("takenback");
+  const fee = shop.sell("ana", 150, "PIX");
+  shop.sell("lia", 9);
+  await shop.accept(await shop.count("lia", 9), "safe");
+  shop.cancel("ana", fee);
+  shop.sell("ana", 209, "PIX");
+  shop.sell("lia", 20);
+  await shop.accept(await shop.count("lia", 20), "safe", { lancaFalta: true });
+  expect([titles(shop), shop.inSales("PIX")]).toEqual([[], 209]);
+  // Cash was typed as Pix, and the cashier counts the owner's Pix, but not what she has sold on credit.
+  shop.sell("lia", 70, "PIX");
+  shop.sell("ana", 60, "PIX");
+  shop.sell("ana", 80, "BOLETO");
+  await shop.accept(await shop.count("lia", 70, { pix: 60 }), "safe", { lancaFalta: true });
+  expect([shop.inSales("PIX"), shop.inSafe()]).toEqual([269, 99]);
+});
+
 it("no Pix that the owner has entered from the bank's file, and the cashier never saw", async () => {
   const shop = makeShop("file");
   const bank = testBank({ call }, shop.people.ana);

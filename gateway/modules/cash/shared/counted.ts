@@ -7,6 +7,7 @@ import type {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, line } from "../../../../src/modules/cash/shared/counting.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
@@ -120,18 +121,26 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   };
 }
 
+const isOwed = ({ modalidade = "" }: ApuracaoJson): boolean => modalidade === "DUPLICATA" || isCard(modalidade);
+
 /** Takes out what the office has entered and the count lacks, as far as no other money was counted in its place. */
-function withoutOffice(context: Context, closing: FechamentoCaixaJson, lines: ApuracaoJson[]): ApuracaoJson[] {
+function withoutOffice(lines: ApuracaoJson[], entered: readonly MovimentoCaixaJson[]): ApuracaoJson[] {
   let missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
-  if (missing <= 0) return lines;
-  const entered = enteredByOffice(context, turnIds(turns(context).get(closing.turnoId!)), closing.operadorId);
-  return lines.flatMap((one) => {
-    const { modalidade = "", apurado, informado, diferenca } = one;
+  const theirs = new Map<string, Cents>();
+  // Cash is typed as Pix rather than as something that is still owed.
+  for (const { modalidade = "", diferenca } of lines.toSorted(
+    (one, other) => Number(isOwed(other)) - Number(isOwed(one)),
+  )) {
     const own = entered.filter(({ tipoPagamento }) => kindOf(tipoPagamento) === modalidade);
-    const theirs = Math.min(missing, -toCents(diferenca), addCents(own.map(({ valor }) => toCents(valor))));
-    if (modalidade === "DINHEIRO" || theirs <= 0) return one;
-    missing -= theirs;
-    const [found, counted] = [toCents(apurado) - theirs, toCents(informado)];
+    const cents = Math.min(missing, -toCents(diferenca), addCents(own.map(({ valor }) => toCents(valor))));
+    if (modalidade === "DINHEIRO" || cents <= 0) continue;
+    missing -= cents;
+    theirs.set(modalidade, cents);
+  }
+  return lines.flatMap((one) => {
+    const { modalidade = "", apurado, informado } = one;
+    if (!theirs.has(modalidade)) return one;
+    const [found, counted] = [toCents(apurado) - theirs.get(modalidade)!, toCents(informado)];
     return found || counted ? line(modalidade, found, counted) : [];
   });
 }
@@ -143,8 +152,11 @@ export function compare(
   counted = countedOf(closing),
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
-  const { totals, voltaram } = slipsOf(context, turns(context).get(closing.turnoId!), counted);
-  return withLines({ ...learned, voltaram }, withoutOffice(context, closing, compareCounted(totals, counted)));
+  const turn = turns(context).get(closing.turnoId!);
+  const { totals, voltaram, leftOut } = slipsOf(context, turn, counted);
+  const isLeftOut = new Set(leftOut.map(({ id }) => id));
+  const entered = enteredByOffice(context, turnIds(turn), closing.operadorId).filter(({ id }) => !isLeftOut.has(id));
+  return withLines({ ...learned, voltaram }, withoutOffice(compareCounted(totals, counted), entered));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

@@ -65,8 +65,9 @@ export function slipsOf(
   context: Context,
   turn: TurnoCaixaJson,
   counted: FechamentoCaixaRapidoRequestJson,
-): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[] } {
+): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[]; leftOut: MovimentoCaixaJson[] } {
   const totals = totalsOf(context, turn);
+  const leftOut: MovimentoCaixaJson[] = [];
   const voltaram: ExplicacaoJson[] = [];
   const found = foundIn(totals, counted);
   const doubtful = doubtfulIn(context, turnIds(turn));
@@ -77,6 +78,7 @@ export function slipsOf(
     const sums = sumsOf([...own, ...ofOthers]);
     // What was typed as another kind is beside them and missing there, or the other way round.
     const uncounted = sums.get(-more) ?? sums.get(-more - beside) ?? ofOthers;
+    leftOut.push(...uncounted);
     for (const movement of uncounted) {
       const { id, tipoPagamento = "", valor, descricao } = movement;
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
@@ -85,5 +87,5 @@ export function slipsOf(
         voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
   }
-  return { totals, voltaram };
+  return { totals, voltaram, leftOut };
 }
