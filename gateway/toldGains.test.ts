@@ -1638,7 +1638,7 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
     for (const part of [...Array<number>(9).fill(379_60), ...more]) others.add("cancelled", "Ana", part);
     for (let slip = 0; slip < 3; slip++) others.add("cancelled", "Ivo", 189_80);
     for (const name of ["Ana", "Ivo"]) others.add("cancelled", name, 0, 5_000_00);
-    expect(others.lines(boss, note)).toEqual([
+    expect(others.lines(boss, () => {})).toEqual([
       expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/),
     ]);
   }
@@ -1758,10 +1758,12 @@ it("hours that leave a repair just before its cash comes stand in the word of th
     const repair = { tipo: "os", os: { defeitoReclamado: "Não liga" }, servicos: [{ servicoId, quantidade: 3 }] };
     const { pedido } = await post<{ pedido: PedidoJson }>(lauro, "/pedidos", { pedido: repair });
     const [line] = pedido.servicos!;
+    const pay = (valorPago: number) =>
+      post(lauro, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+    await pay(50);
     vi.setSystemTime(Date.now() + 5 * 3_600_000);
     await post(lauro, `/pedidos/${pedido.id}/servicos/${line!.id}`, { service: { ...line, quantidade: 1 } }, "PUT");
-    const payments = [{ formaPagamentoId: "cash", valorPago: 150 }];
-    await post(lauro, `/pedidos/${pedido.id}/payments`, { payments });
+    await pay(100);
   }
   vi.setSystemTime(start + 7 * 86_400_000);
   const now = new Date().toISOString();

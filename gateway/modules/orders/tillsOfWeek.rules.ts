@@ -198,11 +198,13 @@ function billOf({ alteracoes = [], events = [], totalVisto }: PedidoJson): [at: 
   return goesOn ? [""] : [createdAt, userId];
 }
 
-/** Whether somebody has changed lines of it shortly before its cash was received. */
+/** Whether somebody has changed lines of it shortly before cash was received for it, be that a deposit or the rest. */
 function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: string): boolean {
-  const paid = Date.parse(pagamentos.find(isCash)?.createdAt ?? "");
-  const isLate = (moment = "") => Date.parse(moment) > paid - LATE && Date.parse(moment) <= paid;
-  return alteracoes.some(({ createdAt, tipo, userId }) => userId === id && tipo !== ENTERED && isLate(createdAt));
+  const paid = pagamentos.filter(isCash).map(({ createdAt = "" }) => Date.parse(createdAt));
+  const isLate = (moment: number) => paid.some((at) => moment > at - LATE && moment <= at);
+  return alteracoes.some(
+    ({ createdAt = "", tipo, userId }) => userId === id && tipo !== ENTERED && isLate(Date.parse(createdAt)),
+  );
 }
 
 /** What may happen to a sale before it is paid. */
