@@ -252,24 +252,33 @@ interface Told {
   cents: Cents;
   more?: Cents;
 }
+interface Span {
+  /** For so long it is known. */
+  days?: number;
+  /** It is the sum of so many weeks: all but the last one were in the sum before, too. */
+  weeks?: number;
+}
 const isRecent = (last: Told | undefined, days = AGAIN_DAYS): last is Told =>
   last !== undefined && last.day > addDays(today(), -days);
-const beyond = ({ cents, more = 0 }: Told, now: Cents): Cents => Math.max(0, more + now - cents);
+const beyond = ({ cents, more = 0 }: Told, now: Cents, { weeks = 1 }: Span): Cents =>
+  Math.max(0, more + Math.round((now - cents) / weeks));
 
 /**
  * Whether something goes on as it was told, for some weeks: that is no news, unless it is twice as much by now, or what has come beyond it
  * has added up to as much.
  */
-export const goesOn = (last: Told | undefined, now: Cents, days?: number): last is Told =>
-  isRecent(last, days) && beyond(last, now) < last.cents;
+const goesOn = (last: Told | undefined, now: Cents, span: Span = {}): last is Told =>
+  isRecent(last, span.days) && now < 2 * last.cents && beyond(last, now, span) < last.cents;
 
 /** What was told of each colleague lately, by what it is about. */
 export type ToldSums = Record<string, Told>;
 
-/** Keeps what is told now, or what has come this week while it goes on untold. */
-export function keepTold(told: ToldSums, key: string, now: Cents, days?: number): void {
+/** Whether this week's sum is to be told. Keeps it as told then, or else what has come beyond the one that was. */
+export function tellsAgain(told: ToldSums, key: string, now: Cents, span: Span = {}): boolean {
   const last = told[key];
-  told[key] = goesOn(last, now, days) ? { ...last, more: beyond(last, now) } : { day: today(), cents: now };
+  const isKnown = goesOn(last, now, span);
+  told[key] = isKnown ? { ...last, more: beyond(last, now, span) } : { day: today(), cents: now };
+  return !isKnown;
 }
 
 const wordsIn = ({ data }: NotificationJson): string[] => (data?.words as string[] | undefined) ?? [];
@@ -291,43 +300,45 @@ interface Share {
   payees?: string[];
 }
 
+/** What each payee has got in all these days. */
+function paidIn(days: readonly NotificationJson[]): Paid[string][] {
+  let paid: JsonObject = {};
+  for (const { data } of days.toReversed())
+    for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
+      paid = withPayment(paid, payee, said, cents);
+  return Object.values(paid as Paid);
+}
+
 /**
  * Of what somebody has paid, a payee is news who is new or gets twice as much, but not each of many small things: they are when they have
  * doubled together, or go on for long, and so is what the usual payees get.
  */
 function paidShare(own: readonly NotificationJson[], told: ToldSums): Share {
-  const key = String(own[0]!.data!.daySumOf);
-  let paid: JsonObject = {};
-  for (const { data } of own.toReversed())
-    for (const [payee, { cents, said }] of Object.entries((data!.paid ?? {}) as Paid))
-      paid = withPayment(paid, payee, said, cents);
-  const ofPayee = (said: string) => `${key} "${said}"`;
+  const ofUsual = String(own[0]!.data!.daySumOf);
+  const [ofSmall, ofPayee] = [`${ofUsual} small`, ({ said }: Paid[string]) => `${ofUsual} "${said}"`];
+  const span = { days: KNOWN_DAYS };
   const {
     small = [],
-    known = [],
-    new: others = [],
-  } = Object.groupBy(Object.entries(paid as Paid), ([, { cents, said }]) => {
-    if (cents < WORTH_A_LOOK) return "small";
-    return goesOn(told[ofPayee(said)], cents, KNOWN_DAYS) ? "known" : "new";
+    usual = [],
+    others = [],
+  } = Object.groupBy(paidIn(own), (payee) => {
+    if (payee.cents < WORTH_A_LOOK) return "small";
+    return goesOn(told[ofPayee(payee)], payee.cents, span) ? "usual" : "others";
   });
-  const totalOf = (part: readonly [string, Paid[string]][]) => part.reduce((sum, [, { cents }]) => sum + cents, 0);
-  const together = (part: typeof small, place: string) => {
-    const cents = totalOf(part);
-    const isNews = cents >= WORTH_A_LOOK && !goesOn(told[place], cents);
-    if (cents >= WORTH_A_LOOK) keepTold(told, place, cents);
-    return isNews ? part : [];
-  };
-  const fresh = [...others, ...together(small, `${key} small`)];
-  const news = [...fresh, ...together(known, key)];
-  for (const [, { cents, said }] of new Set([...news.slice(0, MOST_NAMES), ...known]))
-    keepTold(told, ofPayee(said), cents, KNOWN_DAYS);
-  // From now on these are known, too.
-  const last = told[key];
+  const totalOf = (payees: typeof small) => payees.reduce((sum, { cents }) => sum + cents, 0);
+  const together = (payees: typeof small, key: string) =>
+    totalOf(payees) >= WORTH_A_LOOK && tellsAgain(told, key, totalOf(payees)) ? payees : [];
+  const fresh = [...others, ...together(small, ofSmall)];
+  const news = [...fresh, ...together(usual, ofUsual)];
+  for (const payee of new Set([...news.slice(0, MOST_NAMES), ...usual]))
+    tellsAgain(told, ofPayee(payee), payee.cents, span);
+  // From now on these are usual, too.
+  const last = told[ofUsual];
   if (fresh.length)
-    told[key] = isRecent(last)
+    told[ofUsual] = isRecent(last)
       ? { ...last, cents: last.cents + totalOf(fresh) }
       : { day: today(), cents: totalOf(fresh) };
-  return { own, cents: totalOf(news), payees: news.map(([, { said }]) => `"${said}"`) };
+  return { own, cents: totalOf(news), payees: news.map(({ said }) => `"${said}"`) };
 }
 
 const OF_ALL = "em pequenos valores de vários tipos";
@@ -381,7 +392,8 @@ function sumsOfWeek(
       for (const share of shares) {
         const key = String(share.own[0]!.data!.daySumOf);
         // A new text in a quiet week makes an ordinary one no news.
-        if (!share.payees && (news.includes(share) || goesOn(told[key], share.cents))) keepTold(told, key, share.cents);
+        if (!share.payees && (news.includes(share) || goesOn(told[key], share.cents)))
+          tellsAgain(told, key, share.cents);
       }
       const names = (news.length ? shares : []).map(({ own, cents, payees }) => {
         // What nobody has read yet comes first.
@@ -414,9 +426,7 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
   const count = total("count");
   if (count - total("told") < Number(leastOfWeek)) return [];
   if (notices[0]!.data!.cents !== undefined && total("cents") < LITTLE) return [];
-  const isKnown = isHabit && goesOn(told[String(daySumOf)], count);
-  if (isHabit) keepTold(told, String(daySumOf), count);
-  if (isKnown) return [];
+  if (isHabit && !tellsAgain(told, String(daySumOf), count)) return [];
   const days = Map.groupBy(notices, ({ title }) => title?.replace(/ hoje$/, ""));
   return Array.from(days, ([title, same]) => {
     const each = same.toReversed();

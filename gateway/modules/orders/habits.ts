@@ -7,7 +7,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { goesOn, keepTold, someOf, type Note, type ToldSums } from "../../core/dayNotices.ts";
+import { someOf, tellsAgain, type Note, type ToldSums } from "../../core/dayNotices.ts";
 
 interface Habit {
   what: string;
@@ -178,15 +178,11 @@ export class Habits {
     const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
     note(KNOWN, "weeks", { ...Object.fromEntries(before), [day]: now });
     const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as ToldSums;
-    const lineOf = (what: string, { names, by }: Found): string => {
+    const lineOf = (what: string, { names, by }: Found, weeks = 1): string => {
       const news = by.filter(({ name, each = [] }) => {
-        const key = `${what} ${name}`;
-        const last = told[key];
         // A typing error makes nothing usual.
         const { sum: part } = upTo(each, DEARER * (each[Math.floor(each.length / 2)] ?? 0));
-        const isKnown = last && last.day < day && goesOn(last, part);
-        keepTold(told, key, part);
-        return !isKnown;
+        return tellsAgain(told, `${what} ${name}`, part, { weeks });
       });
       return news.length ? `${what}: ${names}` : "";
     };
@@ -196,7 +192,8 @@ export class Habits {
       if (found.names) return lineOf(what, found) || [];
       const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
       const percent = OF_MONTH * (limits.percent ?? 0);
-      return lineOf(`${what} em quatro semanas`, compared(all, { ...limits, times: OFTEN, percent }, lately)) || [];
+      const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately);
+      return lineOf(`${what} em quatro semanas`, ofMonth, WEEKS) || [];
     });
     note(KNOWN, "told", told);
     return lines;

@@ -125,3 +125,26 @@ it("what a word of the week would have told that failed half way stands in the n
     expect.stringMatching(/: Bruno R\$\s360,00$/m),
   );
 });
+
+it("what comes beyond a month that was told adds up once, though it stands in four of them", async () => {
+  const ana = shop.as("loja.admin");
+  const start = Date.now() + 400 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(ana);
+  const told: boolean[] = [];
+  for (const [week, quantidade] of [-3, -2, 0, 0].entries()) {
+    vi.setSystemTime(start + (7 * week + 1) * 86_400_000);
+    const line = { lineId: "1", produtoId: "cafe", quantidade };
+    if (quantidade) moveStock(shop.as("bruno"), { origem: "AJUSTE", origemId: `beyond ${week}` }, [line]);
+    vi.setSystemTime(start + 7 * (week + 1) * 86_400_000);
+    const before = inboxOf(ana, "loja.admin").length;
+    await tellWeek(ana);
+    told.push(
+      inboxOf(ana, "loja.admin")
+        .slice(before)
+        .some(({ body }) => /^Baixas.*Bruno/m.test(body!)),
+    );
+  }
+  vi.useRealTimers();
+  expect(told).toEqual([true, false, false, false]);
+});

@@ -7,7 +7,7 @@ import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { goesOn, joinWeek, keepTold, type ToldSums } from "../../../core/dayNotices.ts";
+import { joinWeek, tellsAgain, type ToldSums } from "../../../core/dayNotices.ts";
 import { mayHear } from "../../../core/notifications.ts";
 
 interface Loss {
@@ -34,9 +34,7 @@ export function tellLosses(what: string, lossesIn: (context: Context, from: stri
         const user = context.users.find(id);
         const cents = toCents(sum(own.map(({ cost }) => cost)));
         if (!user || cents < WORTH_A_LINE || mayHear(context, permission, user)) return [];
-        const isKnown = goesOn(told[id], cents);
-        keepTold(told, id, cents);
-        return isKnown ? [] : { name: user.name, cents };
+        return tellsAgain(told, id, cents, { weeks: DAYS / 7 }) ? { name: user.name, cents } : [];
       });
       note(TOLD, what, { told });
       if (!news.length) return "";
