@@ -390,8 +390,9 @@ rule(
       listRequest.filter?.conditions?.some(({ fieldName }) => fieldName === "tipo");
     const filter = isAsked ? asked : { ...asked, conditions: [...(asked.conditions ?? []), ...offers] };
     const found = await readSource(context, datasource, filter);
+    const shown = forLayout(report);
     const data = Array.isArray(found)
-      ? found.map((row: PedidoJson) => (row.pessoa ? { ...row, pessoa: forLayout(row.pessoa, report) } : row))
+      ? found.map((row: PedidoJson) => (row.pessoa ? { ...row, pessoa: shown(row.pessoa) } : row))
       : found;
     return { response: await reportAnswer(context, { modulo, name, filter, data: { data }, mail: sendByEmail }) };
   },

@@ -148,7 +148,7 @@ rule(ReportService.method.getReportData, async ({ datasource = "", reportName, f
   // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
   const isList = Array.isArray(data);
-  const shown = !isList ? data : sample ? data.slice(0, SAMPLE) : report ? forLayout(data, report) : data;
+  const shown = !isList ? data : sample ? data.slice(0, SAMPLE) : report ? forLayout(report)(data) : data;
   // Without a layout, the rows have all that is known of their customers.
   if (isList && !report && !sample)
     tellTakenAlong(

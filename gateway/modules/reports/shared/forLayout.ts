@@ -1,8 +1,11 @@
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { BESIDE_AMOUNTS } from "../../../../src/modules/reports/shared/values.ts";
 
-/** Removes members that the layout does not use: a report may have thousands of records, and shows nobody's address unasked. */
-export function forLayout<Data>(data: Data, { template = "" }: ReportJson): Data {
+/**
+ * Removes members that the layout does not use: a report may have thousands of records, and shows nobody's address unasked. Ask for it once for
+ * all records, since it reads the whole layout.
+ */
+export function forLayout({ template = "" }: ReportJson): <Data>(data: Data) => Data {
   // Collect every word in the layout: a member too many does no harm.
   const named = new Set([...BESIDE_AMOUNTS, ...(template.match(/[\p{L}\d_]+/gu) ?? [])]);
   const keep = (value: unknown): unknown => {
@@ -12,5 +15,5 @@ export function forLayout<Data>(data: Data, { template = "" }: ReportJson): Data
     for (const name in value) if (named.has(name)) kept[name] = keep((value as Record<string, unknown>)[name]);
     return kept;
   };
-  return keep(data) as Data;
+  return <Data>(data: Data) => keep(data) as Data;
 }
