@@ -16,7 +16,6 @@ import { numbered, productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
-import { firstStage } from "../orders/shared/stages.ts";
 import { fillUps, within } from "./fillUps.ts";
 
 /** Longest time between a fill-up and its card payment. */
@@ -80,7 +79,6 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
     const id = context.transaction(() => {
       const base = {
         tipo: "ped",
-        acompanhamento: firstStage(context, "ped"),
         origin: { name: "Pista" },
         externalReference: card.id,
       };

@@ -14,7 +14,6 @@ import { newId } from "../../core/records.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
-import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { isOptician } from "./shared/trade.ts";
 import { bookPastPayments } from "../orders/shared/pastPayments.ts";
@@ -118,7 +117,6 @@ class Optician {
     const created = createOrder(context, {
       tipo: "ped",
       createdAt,
-      acompanhamento: firstStage(context, "ped"),
       pessoa: customer && customerOf(customer),
       previsaoEntrega: inDays(promise),
       produtos: items.map((name, index) => {

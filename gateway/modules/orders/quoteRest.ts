@@ -14,7 +14,7 @@ type Line = PedidoProdutoJson & PedidoServicoJson;
 export const salesOf = (context: Context, { id, pedidosVinculados = [] }: PedidoJson): PedidoJson[] =>
   pedidosVinculados.flatMap(({ pedidoId = "" }) => {
     const sale = orders(context).find(pedidoId);
-    return sale?.origemId === id && sale?.situacao !== "CANCELADO" ? [sale!] : [];
+    return sale && sale.origemId === id && sale.situacao !== "CANCELADO" ? [sale] : [];
   });
 
 const isSameItem = (one: Line, other: Line): boolean =>

@@ -13,7 +13,6 @@ import type { Context } from "../../core/context.ts";
 import { callRuleNow } from "../../core/rules.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
-import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { changeProductionOrder, createProductionOrder, standardCosts } from "./orders.ts";
 import { withDemands } from "./demands.ts";
@@ -113,7 +112,6 @@ class Kitchen {
     ];
     return createOrder(this.context, {
       tipo: "ped",
-      acompanhamento: firstStage(this.context, "ped"),
       pessoa: customerOf(customer),
       previsaoEntrega: on(dueIn),
       produtos,

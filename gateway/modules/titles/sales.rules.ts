@@ -112,8 +112,8 @@ const WORTH_A_LOOK = 50_00;
 const MOST_SALES = 300;
 const WEEK_TOLD = "gateway.CashbackWeek";
 
-/** Who has put customers into a colleague's sales, and how much cashback they have got: whoever receives them could have done it. */
-function customersBy(context: Context, { id, name = "" }: UserJson, since: string): [[string, number], ...unknown[]] {
+/** Who has put most customers into a colleague's sales, and how much cashback these have got: whoever receives them could have done it. */
+function giverIn(context: Context, { id, name = "" }: UserJson, since: string): { giver: string; earned: number } {
   const sales = orders(context).list({
     match: { userId: id, situacao: "FECHADO" },
     conditions: [
@@ -122,12 +122,9 @@ function customersBy(context: Context, { id, name = "" }: UserJson, since: strin
     ],
     limit: MOST_SALES,
   });
-  const authors = Map.groupBy(sales, (sale) => authorOf(context, sale, ({ pessoa }) => pessoa?.id)?.name ?? name);
-  const sums = Array.from(authors, ([author, own]): [string, number] => [
-    author,
-    sum(own.map(({ cashbackValor }) => cashbackValor)),
-  ]);
-  return sums.toSorted(([, one], [, other]) => other - one) as [[string, number]];
+  const givers = Map.groupBy(sales, (sale) => authorOf(context, sale, ({ pessoa }) => pessoa?.id)?.name ?? name);
+  const sums = Array.from(givers, ([giver, own]) => ({ giver, earned: sum(own.map((sale) => sale.cashbackValor)) }));
+  return sums.toSorted((one, other) => other.earned - one.earned)[0]!;
 }
 
 /** Once a week: the cashback of a colleague's sales, held against that of all sales of four months but his own of the last one. */
@@ -149,10 +146,10 @@ export function tellCashbackShares(context: Context): void {
     const [lately, soldLately] = totals(30, { userId: user.id });
     const usual = allSold > soldLately ? (allEarned - lately) / (allSold - soldLately) : Infinity;
     if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) continue;
-    const [[name, own]] = customersBy(context, user, from(7));
+    const most = giverIn(context, user, from(7));
     notify(context, {
       event: manyPurchases,
-      title: `${name}: ${formataDinheiro(own)} de cashback em uma semana`,
+      title: `${most.giver}: ${formataDinheiro(most.earned)} de cashback em uma semana`,
       body: `É uma parte muito maior das vendas do que de costume. Confira se os clientes são mesmo quem comprou.`,
       actionUrl: "/cashback",
     });
