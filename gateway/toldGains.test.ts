@@ -1806,6 +1806,22 @@ it("a bill that has moved to another table, and is paid long after by whoever si
   );
 });
 
+it("dear pieces come back now and then: what has called twice is usual from then on, also at a colleague's till", async () => {
+  const start = Date.now() + 900 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const isCalled = (by: Context, day: number, amount: number) => {
+    vi.setSystemTime(start + day * 86_400_000);
+    const now = new Date().toISOString();
+    tellTakenBack(by, { what: "Devolução", actionUrl: "/devolucao", isUsual: true, amount });
+    return inboxOf(boss, "loja.admin").some(({ createdAt = "", read }) => createdAt >= now && !read);
+  };
+  const [raissa, salma] = [hire("Raíssa", "cashier"), hire("Salma", "cashier")];
+  const called = [5_00, 220_00, 5_00, 5_00, 220_00, 5_00, 220_00].map((amount, day) => isCalled(raissa, day, amount));
+  called.push(isCalled(salma, 8, 220_00), isCalled(salma, 9, 450_00));
+  vi.useRealTimers();
+  expect(called).toEqual([false, true, false, false, true, false, false, false, true]);
+});
+
 it("a seller whose order is paid together with that of a colleague hears of no sale of what he had offered", async () => {
   hire("Plínio");
   const people = boss.records(PersonSchema);

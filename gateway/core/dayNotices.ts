@@ -45,8 +45,6 @@ const LITTLE = 50_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
 const USUAL_DAYS = 28;
-/** Three of four days have less than the one that counts as usual. */
-const BUSY = 0.75;
 
 export interface DayEntry {
   /** "Pedido Nº 12: 2 × Chope" */
@@ -127,13 +125,28 @@ function tellOrAdd(
 const toldIn = (context: Context, userId: string, from: string, until: string): NotificationJson[] =>
   context.records(NotificationSchema).list({ match: { userId }, conditions: between("createdAt", from, until) });
 
-/** What a user was told of it on an ordinary day of the last weeks, of those with at least so much. The word of the week has it, too. */
+/** A dear piece comes back seldom, but what has happened twice in some weeks is usual; once may be a typing error. */
+const busyDay = (days: readonly number[]): number =>
+  days.length < FEW_DAYS ? 0 : days.toSorted((one, other) => other - one)[1]!;
+
+/**
+ * How much of it a busy day of the last weeks had, of the days with at least so much: this colleague's, or that of most others who do the
+ * same, if it is more. The word of the week has it, too.
+ */
 function usualDay(context: Context, userId: string, daySumOf: string, least = 0): number {
-  const days = toldIn(context, userId, startOf(addDays(today(), -USUAL_DAYS)), startOf(today()))
-    .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? data.count ?? 0)] : []))
-    .filter((one) => one >= least)
-    .toSorted((one, other) => one - other);
-  return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) * BUSY)]!;
+  const kindOf = (key: unknown) => String(key).split(" ").toSpliced(1, 1).join(" ");
+  const lately = toldIn(context, userId, startOf(addDays(today(), -USUAL_DAYS)), startOf(today()));
+  const same = lately.filter(({ data }) => data?.daySumOf && kindOf(data.daySumOf) === kindOf(daySumOf));
+  const busy = new Map(
+    [...Map.groupBy(same, ({ data }) => data!.daySumOf)].map(([key, own]) => {
+      const days = own.map(({ data }) => Number(data!.quiet ?? data!.count ?? 0));
+      return [key, busyDay(days.filter((one) => one >= least))];
+    }),
+  );
+  const own = busy.get(daySumOf) ?? 0;
+  busy.delete(daySumOf);
+  const others = [...busy.values()].toSorted((one, other) => one - other);
+  return Math.max(own, others[Math.floor((others.length - 1) / 2)] ?? 0);
 }
 
 /** What each payee has got on a day or in a week, and what is said of him. */
@@ -358,7 +371,10 @@ const smallOnes = (notices: readonly NotificationJson[], weeks = 1): Notificatio
 /** "R$ 168,00 em descontos; R$ 189,00 usados do cashback de clientes" */
 const kindsIn = (own: readonly NotificationJson[]): string =>
   [...Map.groupBy(own, ({ data }) => data!.kind)]
-    .flatMap(([kind, part]) => (kind ? `${formataDinheiro(fromCents(untold(part)))} ${String(kind)}` : []))
+    .flatMap(([kind, part]) => {
+      const cents = untold(part);
+      return kind && cents ? `${formataDinheiro(fromCents(cents))} ${String(kind)}` : [];
+    })
     .join("; ");
 
 /**

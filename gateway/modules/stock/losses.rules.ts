@@ -19,7 +19,10 @@ function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
   return cost * UNLIKELY < valorUnitario ? valorUnitario / 2 : cost;
 }
 
-/** Who counts one shelf too low and the next one too high on the same day has lost nothing, nor has who puts his own count right. */
+/**
+ * Who counts one shelf too low and the next one too high on the same day has lost nothing, nor has who puts his own count right, or carries
+ * goods to another place.
+ */
 tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context, from, until) => {
   const moved = context
     .records(MovimentoEstoqueSchema)
@@ -46,15 +49,22 @@ tellLosses("Baixas, perdas e contagens a menos em 28 dias, pelo custo", (context
   // Nobody counts what is in a place out of use: goods that came there are not found.
   const places = context.records(EstoqueSchema).list({ limit: 0 });
   const counted = new Set(places.flatMap(({ id, situacao }) => (situacao === "ESTOQUE_SITUACAO_INATIVO" ? [] : id!)));
-  const standing = [...moved].filter(
-    (one) => isStanding(one) && (one.tipo === "SAIDA" || (one.origem !== "MANUAL" && counted.has(one.estoqueId ?? ""))),
+  const all = [...moved].filter(isStanding);
+  const keyOf = ({ createdAt = "", produtoId, userId }: MovimentoEstoqueJson) =>
+    `${userId} ${produtoId} ${dayOf(createdAt)}`;
+  // Bought goods come by hand as well, but into the place from which none were carried.
+  const left = Map.groupBy(
+    all.filter(({ origem, tipo }) => origem === "MANUAL" && tipo === "SAIDA"),
+    keyOf,
   );
-  return [
-    ...Map.groupBy(
-      standing,
-      ({ createdAt = "", produtoId, userId }) => `${userId} ${produtoId} ${dayOf(createdAt)}`,
-    ).values(),
-  ].map((own) => {
+  const isCarried = (one: MovimentoEstoqueJson) =>
+    left
+      .get(keyOf(one))
+      ?.some(({ estoqueId, quantidade }) => estoqueId !== one.estoqueId && quantidade === one.quantidade);
+  const standing = all.filter(
+    (one) => one.tipo === "SAIDA" || (counted.has(one.estoqueId ?? "") && (one.origem !== "MANUAL" || isCarried(one))),
+  );
+  return [...Map.groupBy(standing, keyOf).values()].map((own) => {
     const gone = own.reduce(
       (total, { quantidade = 0, tipo }) => total + (tipo === "SAIDA" ? quantidade : -quantidade),
       0,

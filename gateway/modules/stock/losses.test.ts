@@ -44,6 +44,12 @@ it("goods that a colleague has written off stand in the word of the week, and ag
   moves("cafe", -3);
   await week(1);
   moves("cafe", -1);
+  // What was carried to another shelf is still there.
+  const { id: shelf } = ana.records(EstoqueSchema).create({ nome: "Loja", situacao: "ESTOQUE_SITUACAO_ATIVO" });
+  moves("mel", -25, "MANUAL");
+  moveStock(shop.as("bruno"), { origem: "MANUAL", origemId: "carried" }, [
+    { lineId: "1", produtoId: "mel", quantidade: 25, estoqueId: shelf },
+  ]);
   await week(2);
   moves("cha", -3, "MANUAL");
   // What went to a place that nobody counts is gone as well.
