@@ -88,6 +88,17 @@ it("none of the owner's Pix either, where she takes back one of the day before, 
   expect([shop.inSales("PIX"), shop.inSafe()]).toEqual([269, 99]);
 });
 
+it("no change that had stayed, where as much was typed as Pix and the owner has sold on credit", async () => {
+  const shop = makeShop("stayed");
+  shop.sell("lia", 36);
+  await shop.accept(await shop.count("lia", 36), "safe");
+  shop.sell("lia", 74);
+  shop.sell("lia", 40, "PIX");
+  shop.sell("ana", 77, "BOLETO");
+  await shop.accept(await shop.count("lia", 114), "safe", { lancaFalta: true });
+  expect([titles(shop), shop.inSafe(), shop.inSales("PIX")]).toEqual([[], 150, 0]);
+});
+
 it("no Pix that the owner has entered from the bank's file, and the cashier never saw", async () => {
   const shop = makeShop("file");
   const bank = testBank({ call }, shop.people.ana);

@@ -154,7 +154,14 @@ const changeOf = (context: Context, turnoId = ""): Cents[] =>
 function unopened(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents[] {
   // A count that was rejected may have found it already.
   if (turn.comAbertura || changeOf(context, turn.id).length) return [];
-  const brought = broughtIn(foundIn(slipsOf(context, turn, counted).totals, counted));
+  const { totals, ofOffice } = slipsOf(context, turn, counted);
+  const found = foundIn(totals, counted);
+  const entered = [...ofOffice].map(
+    ([kind, cents]) => [kind, Math.max(0, Math.min(cents, -found.get(kind)!))] as const,
+  );
+  // What the office has entered is no cash that was typed as another kind, unless it was counted as well.
+  const own = new Map([...found, ...entered.map(([kind, cents]) => [kind, found.get(kind)! + cents] as const)]);
+  const brought = broughtIn(found).length ? broughtIn(own) : [];
   const paid = {
     turnoId: turn.id!,
     tipoPagamento: "DINHEIRO",

@@ -11,8 +11,8 @@ import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
-import { kindOf, sumsOf } from "./fit.ts";
-import { enteredByOffice, foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
+import { sumsOf } from "./fit.ts";
+import { foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
 import { slipsOf } from "./slips.ts";
 import { cashIn, drawerOf, SHARED_DRAWER, turnIds, turns } from "./turns.ts";
 
@@ -124,16 +124,15 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
 const isOwed = ({ modalidade = "" }: ApuracaoJson): boolean => modalidade === "DUPLICATA" || isCard(modalidade);
 
 /** Takes out what the office has entered and the count lacks, as far as no other money was counted in its place. */
-function withoutOffice(lines: ApuracaoJson[], entered: readonly MovimentoCaixaJson[]): ApuracaoJson[] {
+function withoutOffice(lines: ApuracaoJson[], ofOffice: ReadonlyMap<string, Cents>): ApuracaoJson[] {
   let missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
   const theirs = new Map<string, Cents>();
   // Cash is typed as Pix rather than as something that is still owed.
   for (const { modalidade = "", diferenca } of lines.toSorted(
     (one, other) => Number(isOwed(other)) - Number(isOwed(one)),
   )) {
-    const own = entered.filter(({ tipoPagamento }) => kindOf(tipoPagamento) === modalidade);
-    const cents = Math.min(missing, -toCents(diferenca), addCents(own.map(({ valor }) => toCents(valor))));
-    if (modalidade === "DINHEIRO" || cents <= 0) continue;
+    const cents = Math.min(missing, -toCents(diferenca), ofOffice.get(modalidade) ?? 0);
+    if (cents <= 0) continue;
     missing -= cents;
     theirs.set(modalidade, cents);
   }
@@ -153,10 +152,8 @@ export function compare(
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
   const turn = turns(context).get(closing.turnoId!);
-  const { totals, voltaram, leftOut } = slipsOf(context, turn, counted);
-  const isLeftOut = new Set(leftOut.map(({ id }) => id));
-  const entered = enteredByOffice(context, turnIds(turn), closing.operadorId).filter(({ id }) => !isLeftOut.has(id));
-  return withLines({ ...learned, voltaram }, withoutOffice(compareCounted(totals, counted), entered));
+  const { totals, voltaram, ofOffice } = slipsOf(context, turn, counted, closing.operadorId);
+  return withLines({ ...learned, voltaram }, withoutOffice(compareCounted(totals, counted), ofOffice));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

@@ -10,6 +10,7 @@ import { countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
 import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { kindOf, sumsOf } from "./fit.ts";
+import { enteredByOffice } from "./meanwhile.ts";
 import { totalsOf, turnIds } from "./turns.ts";
 
 /** What went back or was entered again in a turn, by what was counted: `ofOthers` are corrections of payments that others had counted. */
@@ -59,15 +60,16 @@ export function foundIn(
 
 /**
  * What the turn has of each type, without the doubtful slips that nobody has counted. As a surplus, one that nobody has taken out
- * would stand for cash that is missing.
+ * would stand for cash that is missing. `ofOffice`: how much of each kind the operator never saw.
  */
 export function slipsOf(
   context: Context,
   turn: TurnoCaixaJson,
   counted: FechamentoCaixaRapidoRequestJson,
-): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[]; leftOut: MovimentoCaixaJson[] } {
+  operatorId = turn.operadorId || context.caller.user?.id,
+): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[]; ofOffice: Map<string, Cents> } {
   const totals = totalsOf(context, turn);
-  const leftOut: MovimentoCaixaJson[] = [];
+  const leftOut = new Set<string>();
   const voltaram: ExplicacaoJson[] = [];
   const found = foundIn(totals, counted);
   const doubtful = doubtfulIn(context, turnIds(turn));
@@ -78,14 +80,19 @@ export function slipsOf(
     const sums = sumsOf([...own, ...ofOthers]);
     // What was typed as another kind is beside them and missing there, or the other way round.
     const uncounted = sums.get(-more) ?? sums.get(-more - beside) ?? ofOthers;
-    leftOut.push(...uncounted);
     for (const movement of uncounted) {
-      const { id, tipoPagamento = "", valor, descricao } = movement;
+      const { id = "", tipoPagamento = "", valor, descricao } = movement;
+      leftOut.add(id);
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
       found.set(kind, found.get(kind)! + toCents(valor));
       if (own.includes(movement))
         voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
   }
-  return { totals, voltaram, leftOut };
+  const ofOffice = new Map<string, Cents>();
+  for (const { id = "", tipoPagamento, valor } of enteredByOffice(context, turnIds(turn), operatorId)) {
+    const kind = kindOf(tipoPagamento);
+    if (kind !== "DINHEIRO" && !leftOut.has(id)) ofOffice.set(kind, (ofOffice.get(kind) ?? 0) + toCents(valor));
+  }
+  return { totals, voltaram, ofOffice };
 }
