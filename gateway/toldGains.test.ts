@@ -1729,81 +1729,73 @@ it("what all colleagues have every week, such as exchanges, is no news until one
   expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00$/), undefined]);
 });
 
-it("what is little in each kind is told once it is more in all of them", async () => {
-  const start = Date.now() + 600 * 86_400_000;
+/** Plays a week that begins in so many days; answers what the word of the week after it says to whoever may release refunds. */
+async function wordAfterWeek(days: number, live: (start: number) => unknown): Promise<string> {
+  const start = Date.now() + days * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await tellWeek(boss);
-  const otilia = hire("Otília");
-  vi.setSystemTime(start + 86_400_000);
-  tellTakenBack(otilia, { what: "Desconto", actionUrl: "/pedidos", isUsual: true, amount: 90_00 });
-  tellInWeek(otilia, { tipo: "ped" }, "a menos em meias porções", 120_00);
+  await live(start);
   vi.setSystemTime(start + 7 * 86_400_000);
   const now = new Date().toISOString();
   await tellWeek(boss);
   vi.useRealTimers();
   const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
-  expect(words.map(({ body = "" }) => body.replace(/\s/g, " "))).toContain(
+  return words.map(({ body = "" }) => body.replaceAll("\u00a0", " ")).join("\n");
+}
+
+it("what is little in each kind is told once it is more in all of them", async () => {
+  const word = await wordAfterWeek(600, async (start) => {
+    const otilia = hire("Otília");
+    vi.setSystemTime(start + 86_400_000);
+    tellTakenBack(otilia, { what: "Desconto", actionUrl: "/pedidos", isUsual: true, amount: 90_00 });
+    tellInWeek(otilia, { tipo: "ped" }, "a menos em meias porções", 120_00);
+  });
+  expect(word).toBe(
     "Em pequenos valores de vários tipos: Otília R$ 210,00 (R$ 120,00 a menos em meias porções; R$ 90,00 em devoluções, descontos e retiradas)",
   );
 });
 
 it("hours that leave a repair just before its cash comes stand in the word of the week, also of a salesman who is alone", async () => {
-  const start = Date.now() + 800 * 86_400_000;
-  vi.useFakeTimers({ toFake: ["Date"], now: start });
-  await tellWeek(boss);
-  const lauro = hire("Lauro");
-  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Hora", valorUnitario: 150 });
-  for (let day = 1; day <= 5; day++) {
-    vi.setSystemTime(start + day * 86_400_000);
-    const repair = { tipo: "os", os: { defeitoReclamado: "Não liga" }, servicos: [{ servicoId, quantidade: 3 }] };
-    const { pedido } = await post<{ pedido: PedidoJson }>(lauro, "/pedidos", { pedido: repair });
-    const [line] = pedido.servicos!;
-    const pay = (valorPago: number) =>
-      post(lauro, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
-    await pay(50);
-    vi.setSystemTime(Date.now() + 5 * 3_600_000);
-    await post(lauro, `/pedidos/${pedido.id}/servicos/${line!.id}`, { service: { ...line, quantidade: 1 } }, "PUT");
-    await pay(100);
-  }
-  vi.setSystemTime(start + 7 * 86_400_000);
-  const now = new Date().toISOString();
-  await tellWeek(boss);
-  vi.useRealTimers();
-  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
-  expect(words.map(({ body }) => body).join()).toMatch(
-    /^Ordens de serviço diminuídas pouco antes.*: Lauro R\$\s1\.500/m,
-  );
+  const word = await wordAfterWeek(800, async (start) => {
+    const lauro = hire("Lauro");
+    const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Hora", valorUnitario: 150 });
+    for (let day = 1; day <= 5; day++) {
+      vi.setSystemTime(start + day * 86_400_000);
+      const repair = { tipo: "os", os: { defeitoReclamado: "Não liga" }, servicos: [{ servicoId, quantidade: 3 }] };
+      const { pedido } = await post<{ pedido: PedidoJson }>(lauro, "/pedidos", { pedido: repair });
+      const [line] = pedido.servicos!;
+      const pay = (valorPago: number) =>
+        post(lauro, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+      await pay(50);
+      vi.setSystemTime(Date.now() + 5 * 3_600_000);
+      await post(lauro, `/pedidos/${pedido.id}/servicos/${line!.id}`, { service: { ...line, quantidade: 1 } }, "PUT");
+      await pay(100);
+    }
+  });
+  expect(word).toMatch(/^Ordens de serviço diminuídas pouco antes.*: Lauro R\$ 1\.500/m);
 });
 
 it("a bill that has moved to another table, and is paid long after by whoever sits there, counts like a late one", async () => {
-  const start = Date.now() + 820 * 86_400_000;
-  vi.useFakeTimers({ toFake: ["Date"], now: start });
-  await tellWeek(boss);
-  const [magno, nair] = [hire("Magno", "cashier"), hire("Nair", "cashier")];
-  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
-  for (let day = 1; day <= 5; day++)
-    for (const by of [magno, nair]) {
-      vi.setSystemTime(start + day * 86_400_000);
-      const consumptionControl = { type: "table", number: 1 };
-      const { pedido } = await post<{ pedido: PedidoJson }>(by, "/pedidos", {
-        pedido: { produtos, consumptionControl },
-      });
-      if (by === magno) {
-        vi.setSystemTime(Date.now() + 3_600_000);
-        await post(by, "/mesas/transfer", { orderId: pedido.id, toNumber: 2 });
+  const word = await wordAfterWeek(820, async (start) => {
+    const [magno, nair] = [hire("Magno", "cashier"), hire("Nair", "cashier")];
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    for (let day = 1; day <= 5; day++)
+      for (const by of [magno, nair]) {
+        vi.setSystemTime(start + day * 86_400_000);
+        const consumptionControl = { type: "table", number: 1 };
+        const { pedido } = await post<{ pedido: PedidoJson }>(by, "/pedidos", {
+          pedido: { produtos, consumptionControl },
+        });
+        if (by === magno) {
+          vi.setSystemTime(Date.now() + 3_600_000);
+          await post(by, "/mesas/transfer", { orderId: pedido.id, toNumber: 2 });
+        }
+        vi.setSystemTime(Date.now() + 2 * 3_600_000);
+        const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+        await post(by, `/pedidos/${pedido.id}/payments`, { payments });
       }
-      vi.setSystemTime(Date.now() + 2 * 3_600_000);
-      const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
-      await post(by, `/pedidos/${pedido.id}/payments`, { payments });
-    }
-  vi.setSystemTime(start + 7 * 86_400_000);
-  const now = new Date().toISOString();
-  await tellWeek(boss);
-  vi.useRealTimers();
-  const words = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
-  expect(words.map(({ body }) => body).join()).toMatch(
-    /^Contas de mesa pagas uma hora depois.*: Magno R\$\s3\.445,00/m,
-  );
+  });
+  expect(word).toMatch(/^Contas de mesa pagas uma hora depois.*: Magno R\$ 3\.445,00/m);
 });
 
 it("dear pieces come back now and then: what has called twice is usual from then on, also at a colleague's till", async () => {
