@@ -209,6 +209,15 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
   }
 }
 
+/** Cash is paid out of just the amount that the count before had found on a card slip in its place. */
+const paidAsMistyped: [number, number, number][] = [
+  [0, 0, 1],
+  [1, 0, 4],
+  [7, 0, 1],
+  [0, 0, 3],
+  [3, 0, 4],
+];
+
 it.each([
   ["one drawer", false],
   ["a drawer for each", true],
@@ -223,7 +232,7 @@ it.each([
     let index = 0;
     await fc.assert(
       fc.asyncProperty(steps, (drawn) => walk(`${name} ${index++}`, ownTills, drawn)),
-      { numRuns: Number(process.env.WALKS ?? 12) },
+      { numRuns: Number(process.env.WALKS ?? 12), examples: [[paidAsMistyped]] },
     );
   },
 );

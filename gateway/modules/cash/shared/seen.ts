@@ -15,6 +15,9 @@ import { cashIn, drawerOfTurn, stillOpen, turnIds, turns } from "./turns.ts";
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
 const MOST = 2 / 3;
 
+/** How much of it a payment has to explain that is entered late. Less may be by chance. */
+const HALF = 1 / 2;
+
 /** Whether two of the amounts make this sum. */
 const hasPair = (amounts: readonly Cents[], wanted: Cents): boolean =>
   amounts.some((one, place) => amounts.indexOf(wanted - one, place + 1) > place);
@@ -112,10 +115,11 @@ export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJ
   // Of a day with several shifts it may have been any.
   const counts = isLate ? [] : firstCounts(context);
   const paid = [paidOf(posting)];
+  // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
   const better = (closing: FechamentoCaixaJson) =>
-    misfit(openDifference(closing)) - misfit(without(openDifference(closing), paid));
+    1 - misfit(without(openDifference(closing), paid)) / misfit(openDifference(closing));
   return [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
-    .filter((closing) => explainedShare(openDifference(closing), paid) > 0)
+    .filter((closing) => explainedShare(openDifference(closing), paid) > 0 && better(closing) >= HALF)
     .toSorted((one, other) => better(other) - better(one))[0];
 }
 
