@@ -19,7 +19,17 @@ import { tellQuietly, tellTakenBack } from "../orders/shared/takenBack.ts";
 import { closeTurn } from "./closings.ts";
 import { bringBack, openQuestion, setApart } from "./stayedCash.ts";
 import { accountOf, demandActive } from "./shared/accounts.ts";
-import { carry, countedBeside, inHand, looseCash, mustHold, takeOver, useCounted, waitingIn } from "./shared/drawer.ts";
+import {
+  carry,
+  countedBeside,
+  inHand,
+  looseCash,
+  mustHold,
+  standing,
+  takeOver,
+  useCounted,
+  waitingIn,
+} from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
 
@@ -71,7 +81,7 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
       amount: known,
       actionUrl: "/fechamento-caixa",
     });
-    const kept = comesFrom ? 0 : findChange(context, turno, amount);
+    const { kept, loose } = comesFrom ? { kept: 0, loose: 0 } : findChange(context, turno, amount);
     if (!comesFrom && amount > kept)
       turns(context).update(turno.id!, { ...turns(context).get(turno.id!), trocoNovo: fromCents(amount - kept) });
     setApart(context, drawerOf(turno), turno.id!);
@@ -80,15 +90,19 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     if (request.caixaId)
       return { ...answer, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
-    if (kept)
-      postMovement(context, {
-        ...posting,
-        key: newId(),
-        amount: -kept,
-        turnoId: "",
-        gaveta: drawerOf(turno),
-        descricao: "Dinheiro que ficou no caixa, para a abertura",
-      });
+    for (const [part, gaveta] of [
+      [kept - loose, drawerOf(turno)],
+      [loose, ""],
+    ] as const)
+      if (part)
+        postMovement(context, {
+          ...posting,
+          key: newId(),
+          amount: -part,
+          turnoId: "",
+          gaveta,
+          descricao: "Dinheiro que ficou no caixa, para a abertura",
+        });
     return {
       ...answer,
       movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }),
@@ -102,29 +116,34 @@ const beside = (context: Context, turno?: TurnoCaixaJson): Cents =>
 
 /**
  * The typed change is what lies in the drawer. What is missing there lies in none from now on; what is more comes from closings
- * that wait, from cash in no drawer, and from drawers of colleagues who have closed them. Answers how much of it is not new.
+ * that wait, from cash in no drawer, and from drawers of colleagues who have closed them. Answers how much of it was `kept` and is not new,
+ * and how much of that still lies in no drawer (`loose`).
  */
-function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
+function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): { kept: Cents; loose: Cents } {
   const [gaveta, left] = [drawerOf(turno), Math.max(0, beside(context, turno))];
   const [drawer, none] = [gaveta, ""].map((place) => ({ gaveta: place, turnoId: "" }));
   if (amount < left) {
     const about = { sourceId: turno.id!, descricao: "Dinheiro que a abertura não encontrou na gaveta" };
     carry(context, left - amount, drawer, none, about);
     turns(context).update(turno.id!, { ...turno, faltouNaAbertura: fromCents(left - amount) });
-    return amount;
+    return { kept: amount, loose: 0 };
   }
   let missing = amount - left;
   // What she has counted herself may lie in the office by now, if a colleague had the drawer since.
   const isOwn = waitingIn(context, gaveta).some((closing) => inHand(closing) === missing);
   if (!isOwn) missing -= takeOver(context, turno, missing, true);
   missing -= useCounted(context, gaveta, missing);
-  const loose = Math.min(missing, looseCash(context));
-  carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
-  missing -= loose;
+  const found = Math.min(missing, looseCash(context));
+  const isOfSales = standing(context, "", found).every(({ account }) => account === accountOf(context).id);
+  const loose = isOfSales ? found : 0;
+  const about = { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" };
+  carry(context, found - loose, none, drawer, about);
+  missing -= found;
   missing -= bringBack(context, turno, missing, { change: amount });
   missing -= takeOver(context, turno, missing);
   const other = countedBeside(context, turno).find(({ sangria }) => sangria);
-  return amount - missing + (other ? bringBack(context, turno, missing, { change: amount, last: other }) : 0);
+  if (other) missing -= bringBack(context, turno, missing, { change: amount, last: other });
+  return { kept: amount - missing, loose };
 }
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {
