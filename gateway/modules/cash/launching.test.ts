@@ -1713,6 +1713,10 @@ it("a supplier's boleto pays his bill of that day, though some of the goods hadn
   await bank.says([0, -642, "PAGTO BOLETO PESCADOS MARULHO"]);
   expect(await launched(bank, -642)).toMatch(/680,00 em aberto.*38,00 a menos deixam de ser devidos/);
   expect([await launched(bank, -642, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+  // A Pix of as much less is a part, and nothing is let off.
+  const other = owe("pag", "Pescados Marulho", 1000);
+  await bank.says([0, -900, "PIX ENVIADO PESCADOS MARULHO"]);
+  expect([await launched(bank, -900, "SIM"), titles(ana).get(other).divida]).toEqual(["done", 100]);
 });
 
 it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {

@@ -6,6 +6,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isRecurring, titles } from "../../titles/shared/titles.ts";
+import { isBoleto } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
 import { idOf, type Invoice, owedIn } from "./invoices.ts";
@@ -80,7 +81,10 @@ const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.nam
 /** So much less, in percent, is a discount, and no part of a bill. */
 const MOST_LESS = 5;
 
-/** So much less still pays a bill whose supplier the line names on its very day: some of the goods hadn't come. */
+/**
+ * So much less still pays a boleto whose supplier the line names on its very day: some of the goods hadn't come. Of a Pix, the rest is still
+ * owed.
+ */
 const MOST_MISSING = 10;
 
 /** Boletos that are due on a day without banks are paid on the next one. */
@@ -120,7 +124,7 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
-  const isExpected = !strange && days >= 0 && days <= ON_ITS_DAY;
+  const isExpected = isBoleto(told.asked.line.descricao) && !strange && days >= 0 && days <= ON_ITS_DAY;
   const difference = doubtOfDifference(
     bills,
     more,
