@@ -1106,6 +1106,20 @@ it("a receipt that waits for its own line doesn't come before the sales that exp
   expect([await launched(bank, 221.29, "SIM"), ...sales.map(isPaid)]).toEqual(["done", true, true]);
 });
 
+it("a card company that rounds its fees otherwise has paid yesterday's small sale too, and not more for the large one", async () => {
+  const bank = makeBank();
+  const sales = [
+    [4.85, 5, 1],
+    [489.37, 504.51, 0],
+  ].map(([valor, valorVendido, days]) =>
+    owe("rec", "Quasar Card", valor!, {
+      ...{ tipoPagamento: "CARTAO CREDITO", valorVendido, vencimento: startOf(ago(days!)) },
+    }),
+  );
+  await bank.says([0, 494.23, "QUASAR CARD VENDAS"]);
+  expect([await launched(bank, 494.23, "SIM"), ...sales.map(isPaid)]).toEqual(["done", true, true]);
+});
+
 it("a delivery app's sale that was typed as paid by credit card is found in the app's payout", async () => {
   const bank = makeBank();
   const tipoPagamento = "CARTAO CREDITO";

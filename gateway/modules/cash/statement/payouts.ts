@@ -75,7 +75,7 @@ interface Payout extends Sales, Beside {
 
 /** So doubtful is each day between a line and its sales. */
 const PER_DAY = 4;
-/** Several sales that come to the line to the cent are rather late. */
+/** Several sales that come to just the line are rather late. */
 const PER_DAY_EXACT = 0.5;
 /** Something that waits to be taken off, or that a till's count has found. */
 const KNOWN = 1;
@@ -161,7 +161,9 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   const unplanned = refunds.some(({ aReceber }) => aReceber) ? MISTYPED : 0;
   // Among the sales of other days, such a refund explains any amount.
   if (unplanned && (own.apart || own.strange)) return [];
-  const perDay = payout.kept || own.sales.length < 2 ? PER_DAY : PER_DAY_EXACT;
+  // Each fee may be rounded otherwise by half a cent.
+  const isExact = own.sales.length > 1 && 2 * Math.abs(payout.kept) <= own.sales.length;
+  const perDay = isExact ? PER_DAY_EXACT : PER_DAY;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
   return [
