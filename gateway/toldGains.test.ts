@@ -40,7 +40,7 @@ import { priceToHandOver, withoutPlaces } from "./modules/orders/shared/namedGoo
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellInWeek, tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 import { Weights } from "./modules/orders/weights.ts";
-import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
+import { cashbackOfWeek } from "./modules/titles/sales.rules.ts";
 import { moveStock } from "./modules/stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -1212,15 +1212,10 @@ it("whose sales bring far more cashback than usual is told of, though each custo
   }
   await sell(vito, { produtos: [{ produtoId: "grinder", quantidade: 30 }] });
   await sell(vito, { pessoa: { id: friends[0] } });
-  tellCashbackShares(boss);
-  tellCashbackShares(boss);
+  const told = [cashbackOfWeek(boss, note), cashbackOfWeek(boss, note)];
   configs.update("loja", known);
-  const told = (name: string) => toldOf(name).filter((title) => title.includes("em uma semana"));
-  expect([told("Ximena"), told("Ugo"), told("Vito")]).toEqual([
-    [expect.stringMatching(/^Ximena: R\$\s103,35 de cashback/)],
-    [],
-    [],
-  ]);
+  // What goes on is told once.
+  expect(told).toEqual([expect.stringMatching(/^(?!.*(Ugo|Vito)).* Ximena R\$\s103,35$/), ""]);
 });
 
 it("a little on each day calls nobody at once, but stands in the word of the week", async () => {

@@ -53,6 +53,8 @@ export interface DayEntry {
   actionUrl: string;
   /** Honest people do it all day, as with small discounts. */
   isUsual?: boolean;
+  /** What is usual calls from so much in a day, if not from the usual amount. */
+  callsFrom?: Cents;
   /** It stands in the word of the week alone, however much it is. */
   callsNobody?: boolean;
   /** What he has written, by which a reader sees at once what it is about. */
@@ -168,6 +170,7 @@ export function tellOfDay(
     what,
     amount,
     actionUrl,
+    callsFrom = WORTH_A_LOOK,
     callsNobody = false,
     isUsual = callsNobody,
     words,
@@ -182,7 +185,7 @@ export function tellOfDay(
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
     const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const isMuch = isUsual && !callsNobody && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
+    const isMuch = isUsual && !callsNobody && quiet >= Math.max(callsFrom, 2 * told);
     const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
     const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {

@@ -10,10 +10,9 @@ import { type Cents, fromCents, percentOf, proportion, sum, toCents } from "../.
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
+import { joinWeek, tellOfDay, tellsAgain, type Note, type ToldSums } from "../../core/dayNotices.ts";
 import type { Match } from "../../core/filter.ts";
-import { defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
-import { everyDay } from "../../core/starting.ts";
+import { defineEvent, mayHear, members } from "../../core/notifications.ts";
 import { authorOf } from "../orders/shared/authors.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands, orders } from "../orders/shared/orders.ts";
@@ -127,35 +126,38 @@ function giverIn(context: Context, { id, name = "" }: UserJson, since: string): 
   return sums.toSorted((one, other) => other.earned - one.earned)[0]!;
 }
 
-/** Once a week: the cashback of a colleague's sales, held against that of all sales of four months but his own of the last one. */
-export function tellCashbackShares(context: Context): void {
+/**
+ * The cashback of a colleague's sales in a week, held against that of all sales of four months but his own of the last one. Some serve the
+ * regular customers, week after week: that is told once.
+ */
+export function cashbackOfWeek(context: Context, note: Note): string {
   const { store, orgId } = context;
   const { financeiro = {} } = context.records(ConfigSchema).find(orgId) ?? {};
+  if (!financeiro.cashbackPercentual) return "";
   const from = (days: number) => startOf(addDays(today(), -days));
-  if (!financeiro.cashbackPercentual || String(store.get(WEEK_TOLD, orgId, "last")?.data.day ?? "") > from(7)) return;
-  store.put(WEEK_TOLD, orgId, { id: "last", data: { day: startOf(today()) } });
+  const told = structuredClone(store.get(WEEK_TOLD, orgId, "last")?.data.told ?? {}) as unknown as ToldSums;
   const totals = (days: number, match: Match<PedidoJson> = {}) => {
     const conditions = [{ fieldName: "createdAt", operator: "GTE", value: from(days) } as const];
     const query = { match: { ...match, situacao: "FECHADO" }, conditions };
     return [orders(context).sum("cashbackValor", query), orders(context).sum("valorTotal", query)] as const;
   };
   const [allEarned, allSold] = totals(120);
-  for (const user of members(context)) {
-    if (mayHear(context, "financeiro.cashback.altera", user)) continue;
+  const names = members(context).flatMap((user) => {
+    if (mayHear(context, "financeiro.cashback.altera", user)) return [];
     const [earned, sold] = totals(7, { userId: user.id });
     const [lately, soldLately] = totals(30, { userId: user.id });
     const usual = allSold > soldLately ? (allEarned - lately) / (allSold - soldLately) : Infinity;
-    if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) continue;
+    if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) return [];
     const most = giverIn(context, user, from(7));
-    notify(context, {
-      event: manyPurchases,
-      title: `${most.giver}: ${formataDinheiro(most.earned)} de cashback em uma semana`,
-      body: `É uma parte muito maior das vendas do que de costume. Confira se os clientes são mesmo quem comprou.`,
-      actionUrl: "/cashback",
-    });
-  }
+    return tellsAgain(told, most.giver, toCents(most.earned)) ? `${most.giver} ${formataDinheiro(most.earned)}` : [];
+  });
+  note(WEEK_TOLD, "last", { told });
+  return names.length ? `Cashback para clientes, bem mais do que em outras vendas: ${names.join(", ")}` : "";
 }
-everyDay(tellCashbackShares);
+joinWeek({
+  permission: "financeiro.cashback.altera",
+  textOf: (context, _from, _until, note) => cashbackOfWeek(context, note),
+});
 
 function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
