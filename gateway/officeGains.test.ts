@@ -11,7 +11,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
-import { tellWeek } from "./core/dayNotices.ts";
+import { tellWeek } from "./core/weekWord.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { postMovement } from "./modules/cash/shared/movements.ts";
 import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";

@@ -27,7 +27,7 @@ import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
-import { tellWeek, type Note } from "./core/dayNotices.ts";
+import { tellWeek, type Note } from "./core/weekWord.ts";
 import { inboxOf } from "./core/notifications.ts";
 import type { JsonObject } from "./core/protoJson.ts";
 import { mailsTo } from "./core/outbox.ts";

@@ -11,7 +11,7 @@ import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts, paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek, type Note } from "../../core/dayNotices.ts";
+import { joinWeek, type Note } from "../../core/weekWord.ts";
 import { between, type Match } from "../../core/filter.ts";
 import { isStanding } from "./shared/movements.ts";
 import { lines, withoutLines } from "./shared/statementLines.ts";

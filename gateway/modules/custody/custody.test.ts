@@ -14,7 +14,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
-import { tellWeek } from "../../core/dayNotices.ts";
+import { tellWeek } from "../../core/weekWord.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";

@@ -7,7 +7,8 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { Context } from "../../core/context.ts";
-import { joinWeek, someOf } from "../../core/dayNotices.ts";
+import { someOf } from "../../core/dayNotices.ts";
+import { joinWeek } from "../../core/weekWord.ts";
 import { between } from "../../core/filter.ts";
 import { cyclesOf, firstIdOf, isLatest } from "../contracts/shared/cycles.ts";
 import { orders } from "../orders/shared/orders.ts";

@@ -7,7 +7,8 @@ import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { someOf, tellsAgain, type Note, type ToldSums } from "../../core/dayNotices.ts";
+import { someOf } from "../../core/dayNotices.ts";
+import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
 
 interface Habit {
   what: string;

@@ -11,7 +11,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
-import { tellWeek } from "../../core/dayNotices.ts";
+import { tellWeek } from "../../core/weekWord.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { askForRefunds } from "./olderRefunds.rules.ts";

@@ -9,7 +9,7 @@ import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/mon
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
+import { joinWeek } from "../../core/weekWord.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";

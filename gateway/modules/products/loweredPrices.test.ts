@@ -4,7 +4,7 @@ import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { tellWeek } from "../../core/dayNotices.ts";
+import { tellWeek } from "../../core/weekWord.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { joinWeek, tellWeek } from "../../core/dayNotices.ts";
+import { joinWeek, tellWeek } from "../../core/weekWord.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";

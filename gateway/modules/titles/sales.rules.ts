@@ -10,7 +10,8 @@ import { type Cents, fromCents, percentOf, proportion, sum, toCents } from "../.
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek, tellOfDay, tellsAgain, type Note, type ToldSums } from "../../core/dayNotices.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { joinWeek, tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
 import type { Match } from "../../core/filter.ts";
 import { defineEvent, mayHear, members } from "../../core/notifications.ts";
 import { authorOf } from "../orders/shared/authors.ts";

@@ -7,7 +7,7 @@ import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { joinWeek, tellsAgain, type ToldSums } from "../../../core/dayNotices.ts";
+import { joinWeek, tellsAgain, type ToldSums } from "../../../core/weekWord.ts";
 import { mayHear } from "../../../core/notifications.ts";
 
 interface Loss {
