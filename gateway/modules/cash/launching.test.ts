@@ -1721,6 +1721,16 @@ it("a Pix that a count has found is there once, though its closing was accepted 
   expect([await launched(bank, 38.47, "SIM"), bank.balance()]).toEqual(["done", 38_47]);
 });
 
+it("a customer's Pix pays the sale of just its amount, however many of her months are open before it", async () => {
+  const bank = makeBank();
+  const sale = sell(bank, "Rita Quintanilha", 10.01);
+  const { id: pessoaId, nome: pessoaNome } = orders(ana).get(sale).pessoa!;
+  for (const month of [1, 2, 3, 4, 5])
+    owe("rec", "Mensalidade", 303.8, { pessoaId, pessoaNome, vencimento: startOf(ago(30 * month)) });
+  await bank.says([0, 10.01, "PIX RECEBIDO RITA QUINTANILHA"]);
+  expect([await launched(bank, 10.01, "SIM"), orders(ana).get(sale).situacao]).toEqual(["done", "FECHADO"]);
+});
+
 it("a supplier's boleto pays his bill of that day, though some of the goods hadn't come", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Pescados Marulho", 680);

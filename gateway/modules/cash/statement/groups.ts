@@ -96,7 +96,7 @@ const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
 /** Among so many, some rarely come to an amount by chance: each one more doubles their sums. */
 const mostFor = (amount: Cents): number => Math.min(15, Math.max(4, Math.floor(Math.log2(amount / 50))));
 
-/** The first of these that come to an amount. */
+/** The first of these that come to an amount, or else the one that does so alone, however many are before it. */
 export function comingTo<One>(
   amount: Cents,
   all: readonly One[],
@@ -109,7 +109,8 @@ export function comingTo<One>(
     const others = left >= 0 && comingTo(left, all.slice(place + 1, most), amountOf, most);
     if (others) return [one, ...others];
   }
-  return undefined;
+  const alone = all.find((one) => amountOf(one) === amount);
+  return alone && [alone];
 }
 
 function someTo<One>(
