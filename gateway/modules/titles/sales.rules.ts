@@ -113,17 +113,20 @@ const MOST_SALES = 300;
 const WEEK_TOLD = "gateway.CashbackWeek";
 
 /** Who has put most customers into a colleague's sales, and how much cashback these have got: whoever receives them could have done it. */
-function giverIn(context: Context, { id, name = "" }: UserJson, since: string): { giver: string; earned: number } {
+function giverIn(context: Context, seller: UserJson, since: string): { giver: UserJson; earned: number } {
   const sales = orders(context).list({
-    match: { userId: id, situacao: "FECHADO" },
+    match: { userId: seller.id, situacao: "FECHADO" },
     conditions: [
       { fieldName: "createdAt", operator: "GTE", value: since },
       { fieldName: "cashbackValor", operator: "GT", value: "0" },
     ],
     limit: MOST_SALES,
   });
-  const givers = Map.groupBy(sales, (sale) => authorOf(context, sale, ({ pessoa }) => pessoa?.id)?.name ?? name);
-  const sums = Array.from(givers, ([giver, own]) => ({ giver, earned: sum(own.map((sale) => sale.cashbackValor)) }));
+  const givers = Map.groupBy(sales, (sale) => authorOf(context, sale, ({ pessoa }) => pessoa?.id)?.id ?? seller.id);
+  const sums = Array.from(givers, ([id, own]) => ({
+    giver: context.users.find(id ?? "") ?? seller,
+    earned: sum(own.map((sale) => sale.cashbackValor)),
+  }));
   return sums.toSorted((one, other) => other.earned - one.earned)[0]!;
 }
 
@@ -143,14 +146,20 @@ export function cashbackOfWeek(context: Context, note: Note): string {
     return [orders(context).sum("cashbackValor", query), orders(context).sum("valorTotal", query)] as const;
   };
   const [allEarned, allSold] = totals(120);
-  const names = members(context).flatMap((user) => {
-    if (mayHear(context, "financeiro.cashback.altera", user)) return [];
+  const isOffice = (user: UserJson) => mayHear(context, "financeiro.cashback.altera", user);
+  const found = members(context).flatMap((user) => {
+    if (isOffice(user)) return [];
     const [earned, sold] = totals(7, { userId: user.id });
     const [lately, soldLately] = totals(30, { userId: user.id });
     const usual = allSold > soldLately ? (allEarned - lately) / (allSold - soldLately) : Infinity;
-    if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) return [];
-    const most = giverIn(context, user, from(7));
-    return tellsAgain(told, most.giver, toCents(most.earned)) ? `${most.giver} ${formataDinheiro(most.earned)}` : [];
+    return toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual ? [] : giverIn(context, user, from(7));
+  });
+  // One of them may have put customers into the sales of several colleagues.
+  const givers = Map.groupBy(found, ({ giver }) => giver.id);
+  const names = [...givers.values()].flatMap((own) => {
+    const [{ giver }, earned] = [own[0]!, sum(own.map((one) => one.earned))];
+    const isNews = !isOffice(giver) && tellsAgain(told, giver.name ?? "", toCents(earned));
+    return isNews ? `${giver.name} ${formataDinheiro(earned)}` : [];
   });
   note(WEEK_TOLD, "last", { told });
   return names.length ? `Cashback para clientes, bem mais do que em outras vendas: ${names.join(", ")}` : "";
