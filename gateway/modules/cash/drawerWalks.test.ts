@@ -19,6 +19,7 @@ interface Pile {
   from?: Pile;
   stays: number;
   used: number;
+  slips: number;
 }
 
 /**
@@ -47,6 +48,8 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
   const isOpen = (drawer: string) => people.some((who) => drawerOf(who) === drawer && shop.hasTurn(who));
   /** Counted money that waits and that an open turn has paid out. */
   const used = new Map<string, number>();
+  /** Card slips that lie in a drawer since a sale was corrected. */
+  const slips = new Map<string, number>();
   /** Cash leaves a drawer, and then what was counted there and waits. */
   const take = (drawer: string, amount: number) => {
     const first = Math.min(amount, inTill(drawer));
@@ -92,7 +95,7 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
       mistakes.pop();
       shop.cancel(who, mistake.movement);
       shop.sell(who, fromCents(mistake.amount), "CARTAO DEBITO", mistake.sale);
-      wrong.delete(mistake.drawer);
+      if (wrong.delete(mistake.drawer)) add(slips, mistake.drawer, mistake.amount);
       return Promise.resolve();
     },
     async pays(who, amount) {
@@ -151,16 +154,26 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
       add(till, drawer, -stolen);
       const mistyped = wrong.get(drawer) ?? 0;
       const closing = await shop.count(who, fromCents(inTill(drawer)), {
-        cartaoDebito: fromCents(mistyped),
+        cartaoDebito: fromCents(mistyped + (slips.get(drawer) ?? 0)),
         deAntes: fromCents(stays + (used.get(drawer) ?? 0)),
       });
       expect(closing.apuracoes?.[0].diferenca, `difference of ${who}`).toBe(fromCents(-stolen - mistyped) || 0);
-      const turnUsed = used.get(drawer) ?? 0;
+      const [turnUsed, turnSlips] = [used, slips].map((sums) => sums.get(drawer) ?? 0);
+      slips.delete(drawer);
       used.delete(drawer);
       wrong.delete(drawer);
       opened.delete(drawer);
       for (const pile of waiting(drawer)) pile.isSaid = true;
-      piles.push({ closing, drawer, cash: inTill(drawer), isSaid: false, from: unsaid, stays, used: turnUsed });
+      piles.push({
+        closing,
+        drawer,
+        cash: inTill(drawer),
+        isSaid: false,
+        from: unsaid,
+        stays,
+        used: turnUsed,
+        slips: turnSlips,
+      });
       till.set(drawer, 0);
       return true;
     },
@@ -173,6 +186,7 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
       await shop.reject(pile.closing);
       add(till, pile.drawer, pile.cash);
       add(used, pile.drawer, pile.used);
+      add(slips, pile.drawer, pile.slips);
       if (!pile.from || !piles.includes(pile.from)) return true;
       add(till, pile.drawer, -pile.stays);
       Object.assign(pile.from, { cash: pile.from.cash + pile.stays, isSaid: false });

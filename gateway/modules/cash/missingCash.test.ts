@@ -186,6 +186,18 @@ it("cash that somebody else says he has put into a shared drawer, or had counted
   expect(said()).toContain("Quem contou a gaveta antes foi rui.");
 });
 
+it("nobody who has opened the till with what lay in the drawer and beside it", async () => {
+  const shop = makeShop("laythere");
+  shop.sell("lia", 100);
+  await shop.accept(await shop.count("lia", 100), "stays");
+  await shop.open("rui", 30);
+  await shop.accept(await shop.count("rui", 30), "stays");
+  shop.sell("lia", 10);
+  await shop.open("rui", 100);
+  const closing = await shop.count("lia", 110);
+  expect([closing.diferenca, closing.entradasDeOutros ?? []]).toEqual([0, []]);
+});
+
 it("nobody who has only counted the drawer that a colleague left open, with change from before", async () => {
   const shop = makeShop("leftopen", true);
   shop.sell("lia", 50);

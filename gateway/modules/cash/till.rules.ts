@@ -90,19 +90,18 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     if (request.caixaId)
       return { ...answer, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
-    for (const [part, gaveta] of [
-      [kept - loose, drawerOf(turno)],
-      [loose, ""],
-    ] as const)
-      if (part)
-        postMovement(context, {
-          ...posting,
-          key: newId(),
-          amount: -part,
-          turnoId: "",
-          gaveta,
-          descricao: "Dinheiro que ficou no caixa, para a abertura",
-        });
+    // What lay in no drawer goes straight into the turn, unless the drawer has held some as well.
+    const gaveta = kept === loose ? "" : drawerOf(turno);
+    if (gaveta) lay(context, turno, loose);
+    if (kept)
+      postMovement(context, {
+        ...posting,
+        key: newId(),
+        amount: -kept,
+        turnoId: "",
+        gaveta,
+        descricao: "Dinheiro que ficou no caixa, para a abertura",
+      });
     return {
       ...answer,
       movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }),
@@ -113,6 +112,16 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
 /** What the caller's drawer holds beside his open turn. */
 const beside = (context: Context, turno?: TurnoCaixaJson): Cents =>
   mustHold(context, turno ? drawerOf(turno) : ownDrawerId(context)) - (turno ? cashIn(context, turno) : 0);
+
+/** Cash that lay in no drawer lies in this turn's. */
+const lay = (context: Context, turno: TurnoCaixaJson, amount: Cents): void =>
+  carry(
+    context,
+    amount,
+    { gaveta: "", turnoId: "" },
+    { gaveta: drawerOf(turno), turnoId: "" },
+    { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" },
+  );
 
 /**
  * The typed change is what lies in the drawer. What is missing there lies in none from now on; what is more comes from closings
@@ -136,8 +145,7 @@ function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): { k
   const found = Math.min(missing, looseCash(context));
   const isOfSales = standing(context, "", found).every(({ account }) => account === accountOf(context).id);
   const loose = isOfSales ? found : 0;
-  const about = { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" };
-  carry(context, found - loose, none, drawer, about);
+  lay(context, turno, found - loose);
   missing -= found;
   missing -= bringBack(context, turno, missing, { change: amount });
   missing -= takeOver(context, turno, missing);
