@@ -11,6 +11,7 @@ import {
   calculaPrecos,
   custoComMargem,
   lucroDaMargemSobreVenda,
+  precoAprazo,
   type Prices,
 } from "../../../src/modules/products/shared/costs.ts";
 import { priceMembers } from "../../../src/modules/products/shared/prices.ts";
@@ -50,22 +51,30 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
 
 const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
-/** Products without a margin: change their prices in proportion to the cost, so that they do not fall to it. */
-function pricesAlongCost(
+/**
+ * The new prices on top of the cost. Products without a margin change in proportion to it, so that they do not fall to it. Credit and wholesale
+ * follow the cash price by their own percentage, else they stay as far from it as they are: without one, no profit is added a second time.
+ */
+function pricesFor(
   stored: ProdutoJson,
-  { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
-  cost: number,
+  { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
+  { cost, isProfitGiven, taxes }: { cost: number; isProfitGiven: boolean; taxes: object },
 ): Prices {
-  const factor = cost / (custoComMargem(stored, 4) || cost);
-  const avista = scalePrice(stored.valorUnitario, factor);
+  const { valorUnitario: today, precoVendaAprazo, precoVendaAtacado = 0 } = stored;
+  const avista =
+    margemLucro || isProfitGiven
+      ? calculaPrecos({ custo: cost, margemLucro, ...taxes }, today).avista
+      : scalePrice(today, cost / (custoComMargem(stored, 4) || cost));
   return {
     avista,
-    aprazo: margemLucroAprazo
-      ? scalePrice(avista, 1 + margemLucroAprazo / 100, stored.valorUnitario)
-      : scalePrice(stored.precoVendaAprazo, factor),
+    aprazo: precoAprazo(
+      avista,
+      { acrescimo: margemLucroAprazo, lucro: margemLucro },
+      { avista: today, aprazo: precoVendaAprazo },
+    ),
     atacado: margemDescontoAtacado
-      ? scalePrice(avista, 1 - margemDescontoAtacado / 100, stored.valorUnitario)
-      : scalePrice(stored.precoVendaAtacado, factor),
+      ? scalePrice(avista, 1 - margemDescontoAtacado / 100, today)
+      : scalePrice(precoVendaAtacado, today ? avista / today : 1),
   };
 }
 
@@ -78,20 +87,8 @@ function repriced(
 ): ProdutoJson | undefined {
   const cost = custoComMargem(product, 4);
   if (!cost) return undefined;
-  const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado, variations = {} } = product;
-  const prices =
-    margemLucro || isProfitGiven
-      ? calculaPrecos(
-          {
-            custo: cost,
-            margemLucro,
-            margemAprazo: margemLucroAprazo || margemLucro,
-            descontoAtacado: margemDescontoAtacado,
-            ...taxesOf(product),
-          },
-          stored.valorUnitario,
-        )
-      : pricesAlongCost(stored, product, cost);
+  const { variations = {} } = product;
+  const prices = pricesFor(stored, product, { cost, isProfitGiven, taxes: taxesOf(product) });
   const moved = (entry: VariationEntryJson): VariationEntryJson => {
     const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);
     const changes = own.map((kind) => [

@@ -688,6 +688,24 @@ describe("changes of many", () => {
     expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
   });
 
+  it("reprice credit and wholesale as far from the cash price as they were, without a profit on the profit", async () => {
+    const prices = { precoCusto: 10, valorUnitario: 20, margemLucro: 100 };
+    const same = await create({ nome: "Caneca", ...prices });
+    const own = await create({ nome: "Copo", ...prices, precoVendaAprazo: 22, precoVendaAtacado: 18 });
+    await change({
+      filtro: { ids: [same.id, own.id] },
+      reprecificacao: { recalcularPrecos: true, margemLucro: 50 },
+    });
+    const pricesOf = ({ id }: ProdutoJson) => {
+      const { valorUnitario, precoVendaAprazo = 0, precoVendaAtacado = 0 } = get(id);
+      return [valorUnitario, precoVendaAprazo, precoVendaAtacado];
+    };
+    expect([same, own].map(pricesOf)).toEqual([
+      [15, 0, 0],
+      [15, 16.5, 13.5],
+    ]);
+  });
+
   it.each([[0], [100]])(
     "keep the fractions of a cent that a screw costs, with a profit of %s%%",
     async (margemLucro) => {
