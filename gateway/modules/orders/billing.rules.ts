@@ -25,7 +25,15 @@ import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { attach, billings, chargeFor, isClaimed, PATIENCE, unheldClaims } from "../billing/shared/charges.ts";
+import {
+  attach,
+  billings,
+  chargeFor,
+  isChargedByHand,
+  isClaimed,
+  PATIENCE,
+  unheldClaims,
+} from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
 import { attachmentsOf, type Attached } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
@@ -245,11 +253,13 @@ interface Letter {
   ids: string[];
 }
 
-/** The messages for a payer's documents: one for each address. */
+/** The messages for a payer's documents: one for each address, but where somebody has charged them by hand today. */
 const lettersOf = (context: Context, plan: BillingPlanJson, documents: readonly Billable[]): Letter[] =>
   channelsOf(plan).flatMap((canal) => {
     const wanted = documents.flatMap((document) =>
-      addressesOf(context, plan, document, canal).map((address) => ({ address, id: document.id })),
+      addressesOf(context, plan, document, canal)
+        .filter((address) => !isChargedByHand(context, document.id, address, today()))
+        .map((address) => ({ address, id: document.id })),
     );
     return [...Map.groupBy(wanted, ({ address }) => address)].map(([address, list]) => ({
       canal,
@@ -419,7 +429,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
       (group) => {
         const own = letters(group);
         // No message left: the document was paid meanwhile, or there is no address.
-        const isUnreached = !own.length && due(group).length > 0;
+        const isUnreached = !own.length && due(group).some((document) => !hasAddress(context, plan, document));
         note(
           group,
           isUnreached

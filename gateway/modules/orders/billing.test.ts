@@ -156,6 +156,27 @@ it("charges nobody twice on a day because a closer plan was made since, or the s
   expect(ana.records(MessageSchema).count({ match: { documentId: order.id } })).toBe(1);
 });
 
+it("asks once for what two colleagues and a plan charge at the same time", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2033, 4, 10, 9, 55) });
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const { id } = await contract("rita", "2033-05-10T12:00:00-03:00");
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  const charge = (who: Context, email: string) =>
+    outcome(shop.call(who, "POST", "/pedidos/send-payment-link", { ids: [id], email, channel: "email" }));
+  expect(await charge(ana, "rita@x.example")).toBe("done");
+  expect(await charge(shop.as(bia), "rita@x.example")).toContain("acabou de enviar esta cobrança");
+  expect(await charge(shop.as(bia), "socio@x.example")).toBe("done");
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "No dia", diasDeEnvio: [0, 3] },
+  });
+  expect(await runPlan(ana, billingPlan, "2033-05-10")).toEqual({ sent: 0, problems: [] });
+  vi.setSystemTime(new Date(2033, 4, 13, 10));
+  expect(await runPlan(ana, billingPlan, "2033-05-13")).toEqual({ sent: 1, problems: [] });
+  await shop.call(ana, "DELETE", `/billing-plans/${billingPlan.id}`);
+  orders(ana).remove(id!);
+  vi.useRealTimers();
+});
+
 it("charges a customer's documents together on fixed days", async () => {
   const made = [
     await contract("rita", "2031-06-10T12:00:00-03:00"),

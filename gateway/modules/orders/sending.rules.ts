@@ -26,6 +26,7 @@ import { approvedBy, chargeTemplate, dueBy, templateNow } from "../messages/shar
 import {
   attachedTo,
   claimAction,
+  demandNotJustSent,
   jointLink,
   nextChargeId,
   recordCharge,
@@ -351,6 +352,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
     const to =
       channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || known.email : pessoa?.telefone || known.telefone;
     if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    demandNotJustSent(context, id, to, label);
     return {
       order: {
         ...order,

@@ -26,6 +26,7 @@ import { approvedBy, chargeTemplate, dueBy } from "../messages/shared/chosenTemp
 import {
   attachedTo,
   claimAction,
+  demandNotJustSent,
   jointLink,
   nextChargeId,
   recordCharge,
@@ -247,6 +248,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     const parcel = parcelOf(context, title, channel, email.trim(), typed.get(id));
     if (!parcel.to)
       throw invalid(`O cliente d${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    demandNotJustSent(context, id, parcel.to, `A${label.slice(1)}`);
     return parcel;
   };
   const { parcels, falhas } = thoseToCharge(wanted, parcelFor);

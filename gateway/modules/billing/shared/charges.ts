@@ -59,6 +59,37 @@ const FAILED = "BILLING_STATUS_FAILED";
 /** Charges of the document that failed. */
 const failedOf = (context: Context, originId = "") => billings(context).list({ match: { originId, status: FAILED } });
 
+/** Who has charged this document at this address by a message of the company since then, and not in vain. */
+function senderSince(
+  context: Context,
+  originId: string,
+  address: string,
+  since: string,
+): BillingHistoryJson | undefined {
+  const sent = billings(context)
+    .list({ match: { originId } })
+    .filter(({ messageId, status }) => messageId && status !== FAILED)
+    .filter(({ contact }) => contact?.email === address || contact?.phone === address);
+  // Only sending names a user; states and claims come by themselves.
+  return sent
+    .flatMap(({ history = [] }) => history.findLast(({ userId }) => userId) ?? [])
+    .find(({ userName, dateTime = "" }) => userName && dateTime >= since);
+}
+
+/** Whether somebody has charged this document by hand on this day, so that a plan need not do so again. */
+export const isChargedByHand = (context: Context, originId: string, address: string, day: Day): boolean =>
+  senderSince(context, originId, address, startOf(day)) !== undefined;
+
+const JUST_NOW = 5 * 60_000;
+
+/** Refuses what a colleague has just sent to the same address: he had opened the same list. */
+export function demandNotJustSent(context: Context, originId: string, address: string, label: string): void {
+  if (plans.has(context)) return;
+  const last = senderSince(context, originId, address, new Date(Date.now() - JUST_NOW).toISOString());
+  if (last && last.userId !== context.caller.user?.id)
+    throw new Refusal(409, "JA_COBRADO", `${label}: ${last.userName} acabou de enviar esta cobrança para ${address}.`);
+}
+
 /** The id for the document's next charge: that of a failed one, which is then sent again, else a new one. */
 export function nextChargeId(context: Context, originId = ""): string {
   // Update this document's charges only, since a plan calls this for thousands.
