@@ -58,6 +58,15 @@ const orElse = (value: unknown, otherwise: unknown) => toNumber(value ?? otherwi
 const differenceOf = (cost: number, { aliqIcmsCalcDif }: PriceDefaults) =>
   round((cost * toNumber(aliqIcmsCalcDif)) / 100);
 
+/**
+ * How far the prices on credit and for wholesale are from the cash price: by the record's own percentages, else as today. What has no price yet
+ * takes its profit margin for the surcharge.
+ */
+const distancesOf = (surcharge: unknown, discount: unknown, margemLucro: number, { avista, ...others }: Prices) => ({
+  margemAprazo: toNumber(surcharge) || (avista ? round(variacao(others.aprazo || avista, avista)!) : margemLucro),
+  descontoAtacado: toNumber(discount) || (avista ? round(-variacao(others.atacado || avista, avista)!) : 0),
+});
+
 export function inputsOfProduct(
   product: ProdutoJson,
   defaults: PriceDefaults,
@@ -68,12 +77,13 @@ export function inputsOfProduct(
     ? firstOf(product.precoComposicao, product.precoCusto)
     : firstOf(product.precoUltimaCompra, product.precoCusto);
   const margemLucro = firstOf(product.margemLucro, defaults.margemLucroCategoria, defaults.margemLucroPadrao);
+  const current: Prices = {
+    avista: toNumber(product.valorUnitario),
+    aprazo: toNumber(product.precoVendaAprazo),
+    atacado: toNumber(product.precoVendaAtacado),
+  };
   return {
-    current: {
-      avista: toNumber(product.valorUnitario),
-      aprazo: toNumber(product.precoVendaAprazo),
-      atacado: toNumber(product.precoVendaAtacado),
-    },
+    current,
     inputs: {
       custo,
       frete: toNumber(product.custoFrete),
@@ -83,8 +93,7 @@ export function inputsOfProduct(
       outrasDespesas: firstOf(product.margemOutrasDespesas, defaults.margemOutrasDespesas),
       margemCusto: firstOf(product.margemCusto, defaults.margemCustoPadrao),
       margemLucro,
-      margemAprazo: firstOf(product.margemLucroAprazo, margemLucro),
-      descontoAtacado: toNumber(product.margemDescontoAtacado),
+      ...distancesOf(product.margemLucroAprazo, product.margemDescontoAtacado, margemLucro, current),
       ...rates,
     },
   };
@@ -93,12 +102,13 @@ export function inputsOfProduct(
 export function inputsOfNoteItem(item: NoteItem, defaults: PriceDefaults, acquisitionCost?: number): Calculation {
   const custo = firstOf(acquisitionCost, item.custoUnitario, item.valorUnitario);
   const margemLucro = firstOf(item.margemLucro, defaults.margemLucroCategoria, defaults.margemLucroPadrao);
+  const current: Prices = {
+    avista: toNumber(item.vendaPrecoAvistaAnterior),
+    aprazo: toNumber(item.vendaPrecoAprazoAnterior),
+    atacado: toNumber(item.vendaPrecoAtacadoAnterior),
+  };
   return {
-    current: {
-      avista: toNumber(item.vendaPrecoAvistaAnterior),
-      aprazo: toNumber(item.vendaPrecoAprazoAnterior),
-      atacado: toNumber(item.vendaPrecoAtacadoAnterior),
-    },
+    current,
     inputs: {
       custo,
       frete: toNumber(item.custoFrete),
@@ -108,8 +118,7 @@ export function inputsOfNoteItem(item: NoteItem, defaults: PriceDefaults, acquis
       outrasDespesas: firstOf(item.margemOutrasDespesas, defaults.margemOutrasDespesas),
       margemCusto: firstOf(item.vendaMargemCusto, defaults.margemCustoPadrao),
       margemLucro,
-      margemAprazo: firstOf(item.vendaMargemAprazo, margemLucro),
-      descontoAtacado: toNumber(item.vendaMargemAtacado),
+      ...distancesOf(item.vendaMargemAprazo, item.vendaMargemAtacado, margemLucro, current),
       icms: toNumber(item.custoIcmsAliquota),
       ipi: toNumber(item.custoIpiAliquota),
     },

@@ -15,7 +15,7 @@ import { MISSING, namesIn, newCombinations, ownRows, TWICE, type VariationRow, w
 import { fieldStyle } from "./labels/layout";
 import { countLabels, labelRow, labelRows, repeatRows } from "./labels/rows";
 import { dadosDetalheProduto, posicaoPreview } from "./preview";
-import { inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./calculator";
+import { calculaPrecos, inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./calculator";
 import { fieldsFor, readConfig, writeTemplate } from "./shared/labelTemplate";
 import { productListRequest } from "./listRequest";
 import { ProdutoService } from "./shared/ProdutoService";
@@ -212,6 +212,16 @@ describe("the calculator", () => {
         .diferencaAliquota,
     ).toBe(0);
     expect(inputsOfNoteItem({ valorUnitario: 8, custoUnitario: 9 }, {}, 7).inputs.custo).toBe(7);
+  });
+
+  it("keeps credit and wholesale as far from the cash price as they are, and adds no profit a second time", () => {
+    const proposed = (product: ProdutoJson) => {
+      const { inputs } = inputsOfProduct({ precoCusto: 10, margemLucro: 50, ...product }, {}, { icms: 0, ipi: 0 });
+      return Object.values(calculaPrecos(inputs));
+    };
+    expect(proposed({ valorUnitario: 20 })).toEqual([15, 15, 15]);
+    expect(proposed({ valorUnitario: 20, precoVendaAprazo: 22, precoVendaAtacado: 18 })).toEqual([15, 16.5, 13.5]);
+    expect(proposed({ valorUnitario: 20, precoVendaAprazo: 22, margemLucroAprazo: 4 })).toEqual([15, 15.6, 15]);
   });
 
   it("asks before prices that move far", () => {
