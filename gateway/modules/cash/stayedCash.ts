@@ -26,6 +26,7 @@ import {
 } from "./shared/drawer.ts";
 import { openDifference, type Difference } from "./shared/fit.ts";
 import { transferMoney } from "./shared/movements.ts";
+import { withoutOffice } from "./shared/office.ts";
 import { foundIn, slipsOf } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
 import { cashIn, drawerOf, drawerOfTurn, SHARED_DRAWER, totalsOf, turnIds } from "./shared/turns.ts";
@@ -156,12 +157,8 @@ function unopened(context: Context, turn: TurnoCaixaJson, counted: FechamentoCai
   if (turn.comAbertura || changeOf(context, turn.id).length) return [];
   const { totals, ofOffice } = slipsOf(context, turn, counted);
   const found = foundIn(totals, counted);
-  const entered = [...ofOffice].map(
-    ([kind, cents]) => [kind, Math.max(0, Math.min(cents, -found.get(kind)!))] as const,
-  );
   // What the office has entered is no cash that was typed as another kind, unless it was counted as well.
-  const own = new Map([...found, ...entered.map(([kind, cents]) => [kind, found.get(kind)! + cents] as const)]);
-  const brought = broughtIn(found).length ? broughtIn(own) : [];
+  const brought = broughtIn(found).length ? broughtIn(withoutOffice(found, ofOffice)) : [];
   const paid = {
     turnoId: turn.id!,
     tipoPagamento: "DINHEIRO",

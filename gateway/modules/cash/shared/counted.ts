@@ -7,12 +7,12 @@ import type {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, line } from "../../../../src/modules/cash/shared/counting.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
-import { sumsOf } from "./fit.ts";
+import { openDifference, sumsOf } from "./fit.ts";
 import { foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
+import { withoutOffice } from "./office.ts";
 import { slipsOf } from "./slips.ts";
 import { cashIn, drawerOf, SHARED_DRAWER, turnIds, turns } from "./turns.ts";
 
@@ -121,26 +121,16 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   };
 }
 
-const isOwed = ({ modalidade = "" }: ApuracaoJson): boolean => modalidade === "DUPLICATA" || isCard(modalidade);
-
-/** Takes out what the office has entered and the count lacks, as far as no other money was counted in its place. */
-function withoutOffice(lines: ApuracaoJson[], ofOffice: ReadonlyMap<string, Cents>): ApuracaoJson[] {
-  let missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
-  const theirs = new Map<string, Cents>();
-  // Cash is typed as Pix rather than as something that is still owed.
-  for (const { modalidade = "", diferenca } of lines.toSorted(
-    (one, other) => Number(isOwed(other)) - Number(isOwed(one)),
-  )) {
-    const cents = Math.min(missing, -toCents(diferenca), ofOffice.get(modalidade) ?? 0);
-    if (cents <= 0) continue;
-    missing -= cents;
-    theirs.set(modalidade, cents);
-  }
+/** The lines of a count without what the office has entered and the count lacks, as far as no other money was counted in its place. */
+function ownLines(lines: ApuracaoJson[], ofOffice: ReadonlyMap<string, Cents>): ApuracaoJson[] {
+  const found = openDifference({ apuracoes: lines });
+  const own = withoutOffice(found, ofOffice, -addCents(found.values()));
   return lines.flatMap((one) => {
-    const { modalidade = "", apurado, informado } = one;
-    if (!theirs.has(modalidade)) return one;
-    const [found, counted] = [toCents(apurado) - theirs.get(modalidade)!, toCents(informado)];
-    return found || counted ? line(modalidade, found, counted) : [];
+    const { modalidade = "", informado } = one;
+    if (own.get(modalidade) === found.get(modalidade)) return one;
+    const counted = toCents(informado);
+    const expected = counted - own.get(modalidade)!;
+    return expected || counted ? line(modalidade, expected, counted) : [];
   });
 }
 
@@ -153,7 +143,7 @@ export function compare(
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
   const turn = turns(context).get(closing.turnoId!);
   const { totals, voltaram, ofOffice } = slipsOf(context, turn, counted, closing.operadorId);
-  return withLines({ ...learned, voltaram }, withoutOffice(compareCounted(totals, counted), ofOffice));
+  return withLines({ ...learned, voltaram }, ownLines(compareCounted(totals, counted), ofOffice));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

@@ -11,7 +11,6 @@ import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
-import { mayHear, members } from "../../../core/notifications.ts";
 import { during } from "./balances.ts";
 
 /** What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. */
@@ -43,18 +42,6 @@ export function receivedByOthers(context: Context, turnoId: string[], operatorId
     const valor = sum(movements.map((movement) => movement.valor));
     return userId && userId !== operatorId && valor > 0 ? { userName: movements[0].userName, valor } : [];
   });
-}
-
-/**
- * What those who decide on closings have entered while somebody else had the till, such as members' monthly fees by Pix: no cash, and
- * nothing that he could count.
- */
-export function enteredByOffice(context: Context, turnoId: string[], operatorId = ""): MovimentoCaixaJson[] {
-  const deciders = members(context).filter((user) => mayHear(context, "financeiro.fechamento_caixa.aceita", user));
-  const userId = deciders.flatMap(({ id }) => (id && id !== operatorId ? id : []));
-  const entered = userId.length ? context.records(MovimentoCaixaSchema).list({ match: { turnoId, userId } }) : [];
-  // What is owed once more has its slip where it was sold.
-  return entered.filter(({ source }) => source !== "RECEBIVEL");
 }
 
 /** Cash in other currencies, which is counted in no drawer: whoever accepts the closing asks for it. */

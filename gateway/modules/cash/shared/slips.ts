@@ -10,7 +10,7 @@ import { countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
 import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { kindOf, sumsOf } from "./fit.ts";
-import { enteredByOffice } from "./meanwhile.ts";
+import { enteredByOffice } from "./office.ts";
 import { totalsOf, turnIds } from "./turns.ts";
 
 /** What went back or was entered again in a turn, by what was counted: `ofOthers` are corrections of payments that others had counted. */
@@ -60,7 +60,7 @@ export function foundIn(
 
 /**
  * What the turn has of each type, without the doubtful slips that nobody has counted. As a surplus, one that nobody has taken out
- * would stand for cash that is missing. `ofOffice`: how much of each kind the operator never saw.
+ * would stand for cash that is missing. `ofOffice` is for `withoutOffice`.
  */
 export function slipsOf(
   context: Context,
@@ -89,10 +89,5 @@ export function slipsOf(
         voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
   }
-  const ofOffice = new Map<string, Cents>();
-  for (const { id = "", tipoPagamento, valor } of enteredByOffice(context, turnIds(turn), operatorId)) {
-    const kind = kindOf(tipoPagamento);
-    if (kind !== "DINHEIRO" && !leftOut.has(id)) ofOffice.set(kind, (ofOffice.get(kind) ?? 0) + toCents(valor));
-  }
-  return { totals, voltaram, ofOffice };
+  return { totals, voltaram, ofOffice: enteredByOffice(context, turn, { operatorId, leftOut }) };
 }
