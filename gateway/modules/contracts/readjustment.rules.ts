@@ -520,8 +520,9 @@ async function tell(
   plan: ReadjustmentPlanJson,
   item: ItemLoteJson,
   { order, applied }: { order: PedidoJson; applied: ContractReadjustmentAppliedJson },
-): Promise<void> {
+): Promise<{ sent: number; problems: string[] }> {
   const { pessoa } = order;
+  const result = { sent: 0, problems: [] as string[] };
   const values = {
     "contrato.numero": item.number ?? "",
     "contrato.valor_atual": formataDinheiro(applied.previousTotal),
@@ -538,28 +539,61 @@ async function tell(
     const to = isMail
       ? addressNow(context, pessoa?.id, "email", pessoa?.email) || contacts.find(({ email }) => email)?.email
       : addressNow(context, pessoa?.id, "phone", pessoa?.telefone) || contacts.find(({ phone }) => phone)?.phone;
-    if (!to) continue;
-    const template = await templateFor(context, {
-      eventType: "vendas.contrato.aviso_reajuste",
-      channel,
-      id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId,
-      integrationId: isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId,
-    });
-    const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
-    const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;
-    sendInTurn(context, [
-      {
+    if (!to) {
+      result.problems.push(isMail ? "sem e-mail" : "sem telefone");
+      continue;
+    }
+    try {
+      const template = await templateFor(context, {
+        eventType: "vendas.contrato.aviso_reajuste",
         channel,
-        type: "MESSAGE_TYPE_NOTICE",
-        participantIds: [to],
-        title: fillVariables(template.subject ?? "", values),
-        content,
-        integrationId,
-        documentId: order.id,
-        ...approvedBy(template),
-      },
-    ]);
+        id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId,
+        integrationId: isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId,
+      });
+      const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+      const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;
+      sendInTurn(context, [
+        {
+          channel,
+          type: "MESSAGE_TYPE_NOTICE",
+          participantIds: [to],
+          title: fillVariables(template.subject ?? "", values),
+          content,
+          integrationId,
+          documentId: order.id,
+          ...approvedBy(template),
+        },
+      ]);
+      result.sent++;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      result.problems.push(failure.message);
+    }
   }
+  return result;
+}
+
+const untold = defineEvent({
+  key: "vendas.contrato.reajuste_sem_aviso",
+  name: "Clientes sem aviso de reajuste",
+  description: "O aviso de um reajuste não chegou a todos os clientes",
+  group: "vendas",
+  permission: "vendas.reajuste.consulta",
+});
+const UNTOLD = "gateway.UntoldRise";
+
+/** Notifies the plan's author of customers who could not be told, once for each. The notice is tried again each day until their price rises. */
+function tellUntold(context: Context, lote: LoteJson, failed: ReadonlyMap<string, string>): void {
+  const keyOf = (firstId: string) => `${lote.id}/${firstId}`;
+  const news = [...failed].filter(([firstId]) => !context.store.get(UNTOLD, context.orgId, keyOf(firstId)));
+  if (!news.length) return;
+  for (const [firstId] of news) context.store.put(UNTOLD, context.orgId, { id: keyOf(firstId), data: {} });
+  const title = `${lote.planName}: ${countText(news.length, "cliente não foi avisado", "clientes não foram avisados")} do reajuste`;
+  const body = news
+    .map(([, text]) => text)
+    .slice(0, 10)
+    .join("\n");
+  notifyKeeper(context, { event: untold, title, body, actionUrl: "/contratos/reajustes" }, lote.plan?.userId);
 }
 
 /** The notice that the customer of a contract gets today, if any: once in time, and again on the day itself if the plan says so. */
@@ -572,7 +606,8 @@ function noticeDue(context: Context, lote: LoteJson, item: ItemLoteJson) {
   if (day < today()) return undefined;
   const now = new Date().toISOString();
   if (!item.avisadoEm && addDays(day, -coming.days) <= today()) return { coming, mark: { avisadoEm: now } };
-  if (lembrete && !item.lembradoEm && day === today()) return { coming, mark: { lembradoEm: now } };
+  const isToldBefore = item.avisadoEm && dayOf(item.avisadoEm) < day;
+  if (lembrete && isToldBefore && !item.lembradoEm && day === today()) return { coming, mark: { lembradoEm: now } };
   return undefined;
 }
 
@@ -583,8 +618,9 @@ async function sendNotices(clock: Context): Promise<void> {
     const user = plan.userId ? clock.users.find(plan.userId) : undefined;
     if (!user) continue;
     const context = new Context(clock.store, { user, orgId: clock.orgId });
+    const failed = new Map<string, string>();
     let end = performance.now() + PORTION_MS;
-    for (const { firstId } of lote.itens ?? []) {
+    for (const { firstId = "" } of lote.itens ?? []) {
       if (performance.now() > end) {
         // Thousands of contracts are looked at: others work between.
         await breath();
@@ -597,17 +633,18 @@ async function sendNotices(clock: Context): Promise<void> {
       const notice = noticeDue(context, now, item);
       if (!notice) continue;
       // Mark it before sending, so that a stop in between does not lead to a second notice.
-      batches(context).update(lote.id!, {
-        ...now,
-        itens: now.itens!.map((other) => (other.firstId === firstId ? { ...other, ...notice.mark } : other)),
-      });
-      try {
-        await tell(context, plan, item, notice.coming);
-      } catch (failure) {
-        if (!(failure instanceof Refusal)) throw failure;
-        console.warn(`Company ${clock.orgId}, readjustment of ${item.number}: ${failure.message}`);
-      }
+      const keep = (marked: ItemLoteJson) => {
+        const stored = batches(context).get(lote.id!);
+        const itens = stored.itens!.map((other) => (other.firstId === firstId ? { ...other, ...marked } : other));
+        batches(context).update(lote.id!, { ...stored, itens });
+      };
+      keep(notice.mark);
+      const { sent, problems } = await tell(context, plan, item, notice.coming);
+      if (!sent) keep({ avisadoEm: item.avisadoEm, lembradoEm: item.lembradoEm });
+      if (problems.length)
+        failed.set(firstId, `${item.personName}, contrato nº ${item.number}: ${[...new Set(problems)].join(", ")}`);
     }
+    tellUntold(context, lote, failed);
   }
 }
 

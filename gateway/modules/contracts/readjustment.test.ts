@@ -183,6 +183,26 @@ it("tells customers what holds for them by now, and nothing to those who have le
   expect([(await renew(cheaper)).contract!.fullPeriodTotal, (await renew(spared)).valorTotal]).toEqual([110, 310]);
 });
 
+it("says once whom no notice reaches, and tells him as soon as he has an address", async () => {
+  at("2027-03-10");
+  const plan = await makePlan({ name: "Sem endereço", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 10 });
+  ana.records(PersonSchema).create({ name: "mudo" }, "mudo");
+  await contract(plan.id!, 310, {}, { id: "mudo", nome: "mudo" });
+  for (const day of ["2027-03-20", "2027-04-01", "2027-04-02"]) {
+    at(day);
+    await readjustByPlan(clock);
+  }
+  const notices = ana.records(NotificationSchema).list();
+  expect(notices.map(({ body }) => body)).toEqual([expect.stringMatching(/^mudo, contrato nº \d+: sem e-mail$/)]);
+  ana.records(PersonSchema).update("mudo", { name: "mudo", contacts: [{ email: "mudo@x.example" }] });
+  for (const day of ["2027-04-03", "2027-04-04"]) {
+    at(day);
+    await readjustByPlan(clock);
+  }
+  expect(mailsTo(shop.store, "mudo@x.example")).toHaveLength(1);
+  for (const { id } of notices) ana.records(NotificationSchema).remove(id!);
+});
+
 it("raises nothing any more once its plan is switched off, and keeps a plan that contracts follow", async () => {
   at("2027-03-10");
   const plan = await makePlan({ name: "Desligado", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5 });
