@@ -22,6 +22,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardMoney } from "../../core/guards.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
+import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
@@ -68,6 +69,10 @@ const ABROAD = "EX";
 /** Stored rows of a list, by id. */
 const byId = <Row extends { id?: string }>(rows: readonly Row[] = []) => new Map(rows.map((row) => [row.id, row]));
 
+/** Rows of other programs may come without an id, by which what is confirmed of one contact is kept from the others. */
+const identified = <Row extends { id?: string }>(rows?: readonly Row[]) =>
+  rows?.map((row) => (row.id ? row : { ...row, id: newId() }));
+
 /** Sets the dates of creation and last change of a row. */
 function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | undefined): Row {
   const { createdAt = new Date().toISOString(), updatedAt = createdAt } = stored ?? {};
@@ -97,8 +102,12 @@ export function settlePerson(context: Context, person: PersonJson, stored: Perso
     name: person.name?.trim(),
     cpfCnpj: onlyCpfCnpj(person.cpfCnpj),
     ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
-    address: person.address?.map((row) => dated(located(context, row, addresses.get(row.id)), addresses.get(row.id))),
-    contacts: person.contacts?.map((row) => dated(withOwnProofs(row, contacts.get(row.id)), contacts.get(row.id))),
+    address: identified(person.address)?.map((row) =>
+      dated(located(context, row, addresses.get(row.id)), addresses.get(row.id)),
+    ),
+    contacts: identified(person.contacts)?.map((row) =>
+      dated(withOwnProofs(row, contacts.get(row.id)), contacts.get(row.id)),
+    ),
     ...(person.cliente && { cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: undefined } }),
   };
 }

@@ -207,6 +207,17 @@ describe("an e-mail or a phone", () => {
     expect(changed).toHaveProperty("phoneVouch");
   });
 
+  it("is confirmed for its own contact, also where another program has sent them without ids", async () => {
+    const person = await create({ name: "Bia", contacts: [{ phone: "31998765432" }, { phone: "31998765433" }] });
+    const contactId = person.contacts![1]!.id;
+    await call("POST", "/pessoas/contatos/atesta", body(person, { contactId, channel: "CONTACT_CHANNEL_PHONE" }));
+    const { contacts = [] } = (await list({ ids: [person.id] }))[0]!;
+    expect(contacts.map(({ phone, phoneVouch }) => [phone, Boolean(phoneVouch)])).toEqual([
+      ["31998765432", false],
+      ["31998765433", true],
+    ]);
+  });
+
   it("that was changed after the code went out is not confirmed by it", async () => {
     const person = await make();
     const code = await sendCode(person, "CONTACT_CHANNEL_EMAIL");
