@@ -209,7 +209,13 @@ export class SocialPostService extends BaseService<SocialPostJson> {
         allowSorting: false,
         cellTemplate: "custom-column-networks",
       },
-      { name: "status", caption: "Situação", width: 190, cellTemplate: (_cell, { data }) => this.situationHtml(data) },
+      {
+        name: "status",
+        caption: "Situação",
+        width: 190,
+        isSized: true,
+        cellTemplate: (_cell, { data }) => this.situationHtml(data),
+      },
       {
         name: "approvalStatus",
         caption: "Aprovação",

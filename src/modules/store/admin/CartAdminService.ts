@@ -79,6 +79,7 @@ export class CartAdminService extends PedidoService {
         name: "valorTotalProduto",
         caption: "Produtos",
         width: 260,
+        isSized: true,
         ...drawn(({ produtos = [], valorTotalProduto }) =>
           itemChips(
             produtos.map(({ nome }) => nome),
@@ -91,6 +92,7 @@ export class CartAdminService extends PedidoService {
         name: "valorTotalServico",
         caption: "Serviços",
         width: 260,
+        isSized: true,
         ...drawn(({ servicos = [], valorTotalServico }) =>
           itemChips(
             servicos.map(({ servicoNome }) => servicoNome),
