@@ -1743,6 +1743,14 @@ it("a supplier's boleto pays his bill of that day, though some of the goods hadn
   expect([await launched(bank, -900, "SIM"), titles(ana).get(other).divida]).toEqual(["done", 100]);
 });
 
+it("a supplier's boleto pays his bill of that day, though he has charged more than was agreed", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Operadora Marulho", 7216);
+  await bank.says([0, -7396, "PAGTO BOLETO OPERADORA MARULHO"]);
+  expect(await launched(bank, -7396)).toMatch(/7\.216,00 em aberto/);
+  expect([await launched(bank, -7396, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+});
+
 it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Embalagens Quixaba", 1429.32);

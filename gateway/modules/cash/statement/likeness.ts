@@ -82,10 +82,10 @@ const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.nam
 const MOST_LESS = 5;
 
 /**
- * So much less still pays a boleto whose supplier the line names on its very day: some of the goods hadn't come. Of a Pix, the rest is still
- * owed.
+ * So much more still pays a bill whose supplier the line names on its very day: he has charged more than was agreed. So much less pays his boleto:
+ * some of the goods hadn't come. Of a Pix, the rest is still owed.
  */
-const MOST_MISSING = 10;
+const MOST_OTHERWISE = 10;
 
 /** Boletos that are due on a day without banks are paid on the next one. */
 const ON_ITS_DAY = 3;
@@ -103,10 +103,15 @@ export const MOST_DOUBT = 55;
 const EARLY = 7;
 
 /** How doubtful it is that these bills are paid with so much more, or less, in percent. */
-function doubtOfDifference(bills: readonly Invoice[], more: number, days: number, mostLess: number): number {
+function doubtOfDifference(
+  bills: readonly Invoice[],
+  more: number,
+  days: number,
+  most: { less: number; more: number },
+): number {
   if (more === 0) return 0;
   const isAnyFixed = bills.some(isFixed);
-  if (isAnyFixed && (more < -mostLess || (more > MOST_MORE && days <= 0 && !bills.some(isOfWages)))) return 115;
+  if (isAnyFixed && (more < -most.less || (more > most.more && days <= 0 && !bills.some(isOfWages)))) return 115;
   if (!isAnyFixed || bills.every(isOfWages)) return 15 + Math.abs(more);
   // Who pays late pays interest, and who pays early may have a discount.
   return 15 + Math.abs(more) * (more > 0 === days > 0 ? 2 : 4);
@@ -124,13 +129,12 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;
   const days = daysLate(told.asked, bills[0]!);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
-  const isExpected = isBoleto(told.asked.line.descricao) && !strange && days >= 0 && days <= ON_ITS_DAY;
-  const difference = doubtOfDifference(
-    bills,
-    more,
-    days,
-    isOnesWage ? MOST_KEPT : isExpected ? MOST_MISSING : MOST_LESS,
-  );
+  const isExpected = !strange && days >= 0 && days <= ON_ITS_DAY;
+  const mostLess = isExpected && isBoleto(told.asked.line.descricao) ? MOST_OTHERWISE : MOST_LESS;
+  const difference = doubtOfDifference(bills, more, days, {
+    less: isOnesWage ? MOST_KEPT : mostLess,
+    more: isExpected ? MOST_OTHERWISE : MOST_MORE,
+  });
   // Whoever isn't named is hardly paid long before the day.
   const perDay = strange && days < -EARLY ? 3 : 0.5;
   return strange + difference + Math.min(AGAIN_DAYS, Math.abs(days)) * perDay;

@@ -6,8 +6,9 @@ import { documentType } from "./documentTypes";
 import { noteOn, serviceNotesOn } from "./notes";
 
 const ofSales = Object.values(noteKinds).filter(({ isOfSales }) => isOfSales);
-export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
-  ofSales.some(({ permission }) => useAppStore().hasPermission(`${permission}.${action}`));
+const mayOn = (action: "cria" | "consulta", kinds = ofSales) =>
+  kinds.some(({ permission }) => useAppStore().hasPermission(`${permission}.${action}`));
+export const mayOnNotes = (action: "cria" | "consulta"): boolean => mayOn(action);
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
@@ -21,11 +22,15 @@ function isServiceNoteDue(order: PedidoJson): boolean {
   return servicos.length > 0 && (!isSent || isLeft);
 }
 
-/** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
+/** Whether the user can make a fiscal note of the document now; a cancelled or voided note can be replaced. */
 export function mostraEmissaoNf(order: PedidoJson): boolean {
   const { id, tipo, situacao, produtos } = order;
   const ofGoods = [noteOn(order, "nfe"), noteOn(order, "nfce")];
   if (ofGoods.some((note) => replaceable.includes(note.situacao))) return true;
   if (!id || documentType(tipo).isOffer || (situacao !== "PENDENTE" && situacao !== "FECHADO")) return false;
-  return Boolean(produtos?.length && !ofGoods.some(({ chave }) => chave)) || isServiceNoteDue(order);
+  const isGoodsNoteDue = Boolean(produtos?.length) && !ofGoods.some(({ chave }) => chave);
+  return (
+    (isGoodsNoteDue && mayOn("cria", [noteKinds.nfe, noteKinds.nfce])) ||
+    (isServiceNoteDue(order) && mayOn("cria", [noteKinds.nfse]))
+  );
 }
