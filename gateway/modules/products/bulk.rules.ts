@@ -57,24 +57,28 @@ const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
  */
 function pricesFor(
   stored: ProdutoJson,
-  { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
-  { cost, isProfitGiven, taxes }: { cost: number; isProfitGiven: boolean; taxes: object },
+  { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado = 0 }: ProdutoJson,
+  changes: ReprecificacaoJson,
+  { cost, taxes }: { cost: number; taxes: object },
 ): Prices {
   const { valorUnitario: today, precoVendaAprazo, precoVendaAtacado = 0 } = stored;
+  const isProfitGiven = changes.margemLucro !== undefined || changes.margemSobreVenda !== undefined;
   const avista =
     margemLucro || isProfitGiven
       ? calculaPrecos({ custo: cost, margemLucro, ...taxes }, today).avista
       : scalePrice(today, cost / (custoComMargem(stored, 4) || cost));
+  const percents = { acrescimo: margemLucroAprazo, lucro: margemLucro };
   return {
     avista,
-    aprazo: precoAprazo(
-      avista,
-      { acrescimo: margemLucroAprazo, lucro: margemLucro },
-      { avista: today, aprazo: precoVendaAprazo },
-    ),
-    atacado: margemDescontoAtacado
-      ? scalePrice(avista, 1 - margemDescontoAtacado / 100, today)
-      : scalePrice(precoVendaAtacado, today ? avista / today : 1),
+    // Who has typed 0 % wants the cash price.
+    aprazo:
+      changes.margemLucroAprazo === 0
+        ? avista
+        : precoAprazo(avista, percents, { avista: today, aprazo: precoVendaAprazo }),
+    atacado:
+      margemDescontoAtacado || changes.margemDescontoAtacado === 0
+        ? scalePrice(avista, 1 - margemDescontoAtacado / 100, today)
+        : scalePrice(precoVendaAtacado, today ? avista / today : 1),
   };
 }
 
@@ -82,20 +86,21 @@ function pricesFor(
 function repriced(
   stored: ProdutoJson,
   product: ProdutoJson,
-  isProfitGiven: boolean,
+  changes: ReprecificacaoJson,
   taxesOf: ReturnType<typeof saleRates>,
 ): ProdutoJson | undefined {
   const cost = custoComMargem(product, 4);
   if (!cost) return undefined;
   const { variations = {} } = product;
-  const prices = pricesFor(stored, product, { cost, isProfitGiven, taxes: taxesOf(product) });
+  const prices = pricesFor(stored, product, changes, { cost, taxes: taxesOf(product) });
   const moved = (entry: VariationEntryJson): VariationEntryJson => {
-    const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);
-    const changes = own.map((kind) => [
-      priceMembers[kind],
-      scalePrice(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!),
-    ]);
-    return { ...entry, ...Object.fromEntries(changes) };
+    const own = priceKinds.flatMap((kind) => {
+      // Where the product has no such price, its cash price holds.
+      const like = stored[priceMembers[kind]] ? kind : "avista";
+      const [price, before] = [entry[priceMembers[kind]], stored[priceMembers[like]]];
+      return price && before ? [[priceMembers[kind], scalePrice(price, prices[like] / before)]] : [];
+    });
+    return { ...entry, ...Object.fromEntries(own) };
   };
   return {
     ...product,
@@ -132,14 +137,13 @@ const changeProducts = inPieces(
   (context, request: AlteracoesConjuntasRequestJson) => {
     const { filtro, reprecificacao } = request;
     const named = new Set(filtro?.ids);
-    const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
     const taxesOf = saleRates(context);
     return (id): { withoutCost?: string } | undefined => {
       const stored = context.records(ProdutoSchema).find(id);
       // A variation changes with its parent.
       if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
       const next = changedProduct(stored, request);
-      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven, taxesOf) : next;
+      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, reprecificacao, taxesOf) : next;
       const costs = ownCosts(context, stored, reprecificacao?.reajusteCustoPercentual);
       naming(stored.nome!, () => {
         storeProduct(context, stored, priced ?? next);

@@ -704,6 +704,9 @@ describe("changes of many", () => {
       [15, 0, 0],
       [15, 16.5, 13.5],
     ]);
+    const none = { margemLucroAprazo: 0, margemDescontoAtacado: 0 };
+    await change({ filtro: { ids: [own.id] }, reprecificacao: { recalcularPrecos: true, ...none } });
+    expect(pricesOf(own)).toEqual([15, 15, 15]);
   });
 
   it.each([[0], [100]])(
