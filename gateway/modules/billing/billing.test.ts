@@ -133,6 +133,15 @@ it("prints and sends the boletos that can be paid, with the wallet's own terms",
   });
   const mails = mailsTo(shop.store, "rita@x.example");
   expect([mails.length - before, mails[0]!.files?.length]).toEqual([1, 1]);
+  // A colleague had the same list open; somebody else pays while his boleto is drawn.
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  expect(await post("/boletos/enviar", { ids }, shop.as(bia))).toMatchObject({
+    enviados: 0,
+    problemas: ["loja.admin acabou de enviar para rita@x.example.", expect.anything()],
+  });
+  const sending = post("/boletos/enviar", { ids: [ids[1]], email: "pagou@x.example" });
+  bookPayment(ana, foreign!, { id: "agora", valor: 100, tipoPagamento: "PIX", situacao: "EFETIVADO" });
+  expect([await sending, mailsTo(shop.store, "pagou@x.example")]).toMatchObject([{ enviados: 0 }, []]);
   // The bank shows the debt to whoever has the number, so one that was put right meanwhile counts.
   const people = ana.records(PersonSchema);
   people.update("rita", { ...people.get("rita"), cpfCnpj: "11144477735" });

@@ -25,6 +25,7 @@ import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
+import type { MailFile } from "../../core/outbox.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
@@ -289,10 +290,14 @@ rule(BoletoService.method.cancelar, ({ id = "", motivo = "" }, context) =>
 
 // --- On paper, and to the customer
 
-function payable(context: Context, ids: readonly string[]): BoletoJson[] {
-  const found = [...new Set(ids)].map((id) => boletos(context).get(id));
+function stillOpen(context: Context, ids: readonly string[]): BoletoJson[] {
+  const found = ids.map((id) => boletos(context).get(id));
   context.transaction(() => writeOff(context, found));
-  const chosen = found.map(({ id }) => boletos(context).get(id!)).filter(({ situacao }) => open.includes(situacao!));
+  return ids.map((id) => boletos(context).get(id)).filter(({ situacao }) => open.includes(situacao!));
+}
+
+function payable(context: Context, ids: readonly string[]): BoletoJson[] {
+  const chosen = stillOpen(context, [...new Set(ids)]);
   if (!chosen.length) throw invalid("Escolha boletos em aberto: os outros ninguém mais deve pagar.", "ids");
   return chosen;
 }
@@ -301,6 +306,31 @@ rule(BoletoService.method.imprimir, async ({ ids = [] }, context) => ({
   response: await printBoletos(context, payable(context, ids)),
 }));
 
+/** Boletos with their PDF. Whoever pays while it is drawn gets none for what he has paid. */
+async function drawn(context: Context, group: readonly BoletoJson[]): Promise<[BoletoJson[], MailFile?]> {
+  for (let own = stillOpen(context, idsOf(group)); own.length;) {
+    const file = await boletoFile(context, own);
+    const now = stillOpen(context, idsOf(own));
+    if (now.length === own.length) return [own, file];
+    own = now;
+  }
+  return [[]];
+}
+const idsOf = (list: readonly BoletoJson[]): string[] => list.map(({ id }) => id!);
+
+const JUST_NOW = 5 * 60_000;
+
+/** The colleague who has sent all of these boletos to the same address a moment ago, from the same list. */
+function justSent(context: Context, group: readonly BoletoJson[], to: string): string | undefined {
+  const since = new Date(Date.now() - JUST_NOW).toISOString();
+  const senders = group.map(
+    ({ historico = [] }) =>
+      historico.findLast(({ descricao, dataHora = "" }) => descricao === sentTo(to) && dataHora >= since)?.userName,
+  );
+  return senders.every((name) => name && name !== context.user.name) ? senders[0] : undefined;
+}
+const sentTo = (to: string) => `Enviado para ${to}`;
+
 rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
   const typed = email.trim();
   if (typed && !isEmail(typed)) throw invalid("Informe um e-mail válido.", "email");
@@ -308,14 +338,23 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
   const org = context.orgs.get(context.orgId);
   const result = { enviados: 0, problemas: [] as string[] };
   const groups = typed ? [chosen] : [...Map.groupBy(chosen, ({ pessoaId, id }) => pessoaId || id).values()];
-  for (const own of groups) {
-    const { pessoaId, pessoaNome = "" } = own[0]!;
+  for (const group of groups) {
+    const { pessoaId, pessoaNome = "" } = group[0]!;
     const to = typed || billingMail(context.records(PersonSchema).find(pessoaId ?? ""));
     if (!to) {
       result.problemas.push(`${pessoaNome} está sem e-mail no cadastro.`);
       continue;
     }
-    const file = await boletoFile(context, own);
+    const sender = justSent(context, group, to);
+    if (sender) {
+      result.problemas.push(`${sender} acabou de enviar para ${to}.`);
+      continue;
+    }
+    const [own, file] = await drawn(context, group);
+    if (!file) {
+      result.problemas.push(`${pessoaNome} não precisa mais pagar: nada foi enviado.`);
+      continue;
+    }
     const lines = own.map(
       (boleto) =>
         `<p>${formataDinheiro(boleto.valor)}, vence em ${dayText(dayOf(boleto.vencimento!))}. ${discountText(boleto)}<br>${boleto.linhaDigitavel}</p>`,
@@ -338,7 +377,7 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
       );
       for (const { id } of own) {
         const boleto = boletos(context).get(id!);
-        inState(context, boleto, boleto.situacao!, `Enviado para ${to}`);
+        inState(context, boleto, boleto.situacao!, sentTo(to));
       }
     });
     result.enviados++;

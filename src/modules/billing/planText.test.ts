@@ -12,7 +12,7 @@ const plan: BillingPlanJson = {
 
 it("tells a plan in plain words", () => {
   expect(planSummary(plan)).toBe(
-    "Cobra contratos pendentes de todos os clientes por e-mail e WhatsApp, menos os suspensos e os cancelados. Saem 3 cobranças: 3 dias antes do vencimento, no dia do vencimento e 5 dias depois do vencimento, enquanto o documento não for pago. O envio automático para 60 dias após o vencimento. Sai às 09h; o que cairia no fim de semana e em feriado nacional sai no próximo dia útil.",
+    "Cobra contratos pendentes de todos os clientes por e-mail e WhatsApp, menos os suspensos. Saem 3 cobranças: 3 dias antes do vencimento, no dia do vencimento e 5 dias depois do vencimento, enquanto o documento não for pago. O envio automático para 60 dias após o vencimento. Sai às 09h; o que cairia no fim de semana e em feriado nacional sai no próximo dia útil.",
   );
 });
 

@@ -29,7 +29,7 @@ const plurals: Record<string, string> = {
 
 /** Unpaid documents that a plan does not charge. */
 const leftOut: Record<string, string> = {
-  TIPO_CONTRACT: ", menos os suspensos e os cancelados",
+  TIPO_CONTRACT: ", menos os suspensos",
   contareceber: ", menos as parcelas de cartão e de cheque",
 };
 
