@@ -1,8 +1,17 @@
-import { expect, it } from "vitest";
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { expect, it, vi } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { useAppStore } from "@/core/stores/app";
 import { mostraEmissaoNf } from "./noteIssue";
 
+function may(...permissions: string[]) {
+  setActivePinia(createPinia());
+  vi.spyOn(useAppStore(), "hasPermission").mockImplementation((key) => permissions.includes(key));
+}
+
 it("offers the note of the next stage of a work whose first one is noted", () => {
+  may("fiscal.nfse.cria");
   const order: PedidoJson = {
     ...{ id: "1", tipo: "os", situacao: "PENDENTE", nfseId: "n1", nfseSituacao: "AUTORIZADA" },
     servicos: ["s1", "s2"].map((id) => ({ id, total: 100 })),
@@ -10,4 +19,11 @@ it("offers the note of the next stage of a work whose first one is noted", () =>
   expect(mostraEmissaoNf({ ...order, linhasComNota: ["s1"] })).toBe(true);
   expect(mostraEmissaoNf({ ...order, linhasComNota: ["s1", "s2"] })).toBe(false);
   expect(mostraEmissaoNf(order)).toBe(false);
+});
+
+it("offers a note only to who may issue one of what was sold", () => {
+  may("fiscal.nfce.cria");
+  const order: PedidoJson = { id: "1", tipo: "ped", situacao: "FECHADO", servicos: [{ id: "s1", total: 100 }] };
+  expect(mostraEmissaoNf(order)).toBe(false);
+  expect(mostraEmissaoNf({ ...order, produtos: [{ id: "p1" }] })).toBe(true);
 });
