@@ -26,7 +26,7 @@ import {
   productImportColumns,
   type ImportedProduct,
 } from "../../../src/modules/products/shared/columns.ts";
-import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import { precoDeVenda, precosComAVista } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -85,7 +85,9 @@ const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)
 /** Completes a stored product with the file: all values, or only missing ones. */
 function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
-  return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
+  if (!overwrites) return { ...stored, ...Object.fromEntries(missing) };
+  const { valorUnitario } = brought;
+  return { ...stored, ...(valorUnitario && precosComAVista(valorUnitario, stored)), ...brought };
 }
 
 /** What the file has changed: the other values are those that its line had when it was exported, and colleagues may have gone on. */

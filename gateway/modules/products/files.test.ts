@@ -61,6 +61,18 @@ describe("import", () => {
     expect(records.list()).toEqual([]);
   });
 
+  it("takes the prices along that stand by a percentage of the cash price, unless the file has its own", async () => {
+    const product = { valorUnitario: 50, margemLucroAprazo: 10, precoVendaAprazo: 55 };
+    const { id = "" } = records.create({ nome: "Verniz", codigoProduto: "V1", situacao: "ATIVO", ...product });
+    const onCredit = async (text: string) => {
+      await run({ overwriteIfExists: true }, text);
+      return records.get(id).precoVendaAprazo;
+    };
+    expect(await onCredit("Código;Preço\r\nV1;60")).toBe(66);
+    expect(await onCredit("Código;Preço;Preço a prazo\r\nV1;70;72")).toBe(72);
+    records.remove(id);
+  });
+
   it("makes each category once, though two people bring their files together", async () => {
     // Each line waits for others.
     let now = 0;

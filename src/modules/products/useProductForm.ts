@@ -4,6 +4,7 @@ import { tell } from "@/core/dialogs/useWork";
 import { useAlertStore } from "@/core/stores/alert";
 import { changePart } from "./composition";
 import type { ProdutoService } from "./shared/ProdutoService";
+import { precosComAVista } from "./shared/prices";
 import { useProductLookUp } from "./useProductLookUp";
 import { useProductStock } from "./useProductStock";
 
@@ -11,6 +12,19 @@ import { useProductStock } from "./useProductStock";
 export function useProductForm(service: ProdutoService) {
   const product = computed(() => service.record);
   const alert = useAlertStore();
+
+  // --- Prices
+
+  // Shown while the cash price is typed, so that whoever wants another one on credit types it beside it.
+  watch(
+    () => [service.record, service.record.valorUnitario ?? 0] as const,
+    ([record, cash], [before, cashBefore]) => {
+      if (record !== before) return;
+      const [next, expected] = [cash, cashBefore].map((price) => precosComAVista(price, service.oldRecord));
+      for (const member of ["precoVendaAprazo", "precoVendaAtacado"] as const)
+        if (member in next && (record[member] ?? 0) === expected[member]) record[member] = next[member];
+    },
+  );
 
   // --- Batches, serial numbers and controlled medicines
 

@@ -2,7 +2,7 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ItemJson, TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { describe, expect, it } from "vitest";
 import { calculaCusto, calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, variacao } from "./costs";
-import { precoDeVenda, resolvePreco, tabelasDaVenda, type Buyer } from "./prices";
+import { precoDeVenda, precosComAVista, resolvePreco, tabelasDaVenda, type Buyer } from "./prices";
 
 describe("costs and prices", () => {
   it("counts everything that comes on top of what was paid", () => {
@@ -38,6 +38,26 @@ describe("costs and prices", () => {
     expect(lucroDaMargemSobreVenda(30)).toBeCloseTo(42.857, 3);
     expect(variacao(65.83, 49.9)).toBeCloseTo(31.9, 1);
     expect(variacao(65.83, 0)).toBeUndefined();
+  });
+});
+
+describe("prices beside the cash price", () => {
+  const oil = { valorUnitario: 54.9, margemLucroAprazo: 5, margemDescontoAtacado: 10 };
+
+  it("follow it by their percentage, unless somebody has set them otherwise", () => {
+    expect(precosComAVista(64.9, { ...oil, precoVendaAprazo: 57.65, precoVendaAtacado: 49.41 })).toEqual({
+      precoVendaAprazo: 68.15,
+      precoVendaAtacado: 58.41,
+    });
+    expect(precosComAVista(64.9, { ...oil, precoVendaAprazo: 60, precoVendaAtacado: 45 })).toEqual({});
+  });
+
+  it("are not below it on credit, nor above it in wholesale, for a size that has only a cash price of its own", () => {
+    const shirt = { valorUnitario: 80, precoVendaAprazo: 84, precoVendaAtacado: 70 };
+    const pricesOf = (size: ProdutoJson) => ["aprazo", "atacado"].map((list) => precoDeVenda(size, list, shirt));
+    expect(pricesOf({ valorUnitario: 90 })).toEqual([90, 70]);
+    expect(pricesOf({ valorUnitario: 60 })).toEqual([84, 60]);
+    expect(pricesOf({})).toEqual([84, 70]);
   });
 });
 

@@ -13,10 +13,32 @@ export const priceMembers = {
 type PriceList = keyof typeof priceMembers;
 export const isPriceList = (name: string): name is PriceList => Object.hasOwn(priceMembers, name);
 
-/** A product's own price; a variation without one has its parent's. A list without a price takes the cash price. */
+/**
+ * A product's own price; a variation without one has its parent's. A list without a price takes the cash price. A size that only has a cash price
+ * of its own costs no less on credit, and no more in wholesale.
+ */
 export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: ProdutoJson): number {
-  const priceOf = (name: PriceList) => product[priceMembers[name]] || parent?.[priceMembers[name]] || 0;
-  return (isPriceList(list) && priceOf(list)) || priceOf("avista");
+  const own = product.valorUnitario || 0;
+  const cash = own || parent?.valorUnitario || 0;
+  if (!isPriceList(list) || list === "avista") return cash;
+  const member = priceMembers[list];
+  const inherited = parent?.[member] || cash;
+  const nearest = list === "aprazo" ? Math.max(inherited, own) : Math.min(inherited, own || inherited);
+  return product[member] || nearest;
+}
+
+/**
+ * The prices on credit and for wholesale that go along with a changed cash price: those that stand by the product's own percentage of it. What
+ * somebody has set otherwise stays.
+ */
+export function precosComAVista(valorUnitario: number, stored: ProdutoJson): ProdutoJson {
+  const { valorUnitario: before = 0, margemLucroAprazo = 0, margemDescontoAtacado = 0 } = stored;
+  if (!before) return {};
+  const follow = (member: "precoVendaAprazo" | "precoVendaAtacado", percent: number): ProdutoJson => {
+    const isBeside = percent && stored[member] === scalePrice(before, 1 + percent / 100);
+    return isBeside ? { [member]: scalePrice(valorUnitario, 1 + percent / 100) } : {};
+  };
+  return { ...follow("precoVendaAprazo", margemLucroAprazo), ...follow("precoVendaAtacado", -margemDescontoAtacado) };
 }
 
 /** The customer, whose price table and agreements count. */
