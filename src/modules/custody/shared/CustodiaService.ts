@@ -22,10 +22,10 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
       findGridColumns: [
         { name: "status", caption: "Situação", width: 130 },
         { name: "numero", caption: "Número", width: 80, alignment: "right" },
-        { name: "produtoNome", caption: "Equipamento", width: "*", minWidth: 170 },
+        { name: "produtoNome", caption: "Equipamento", width: "*", minWidth: 170, onCard: "title" },
         { name: "serialNumber", caption: "Série", width: 130 },
         { name: "quantidade", caption: "Qtd.", type: "number", width: 70 },
-        { name: "clienteNome", caption: "Cliente", width: 200 },
+        { name: "clienteNome", caption: "Cliente", width: 200, onCard: true },
         { name: "contratoNumeroExterno", caption: "Contrato", width: 110 },
         { name: "entregueEm", caption: "Desde", type: "date", width: 105 },
         { name: "valorReposicao", caption: "Reposição", type: "currency", width: 110 },
