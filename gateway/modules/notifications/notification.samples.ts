@@ -21,8 +21,8 @@ const notices: [age: number, notice: NotificationJson][] = [
     {
       category: "fiscal",
       priority: "PRIORITY_URGENT",
-      title: "Certificado digital vence em 15 dias",
-      body: "Renove antes do vencimento para não interromper a emissão de notas.",
+      title: "Uma NFS-e foi rejeitada",
+      body: "Corrija o que a prefeitura apontou e envie de novo.",
     },
   ],
   [

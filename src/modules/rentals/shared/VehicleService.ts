@@ -22,7 +22,7 @@ export class VehicleService extends BaseCrudService<VehicleJson> {
         make: { width: 130 },
         year: { width: 70 },
         type: { width: 120 },
-        status: { width: 140 },
+        status: { onCard: true, width: 140 },
         odometer: { width: 125, alignment: "right" },
         location: { width: 140 },
         dailyRate: { width: 105 },
