@@ -145,10 +145,18 @@ async function uploaded(context: Context, { title = "", upload }: SendItemJson):
   return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
 }
 
-/** A new envelope replaces the open one of the record, unless somebody has signed that already. */
+const JUST_NOW = 5 * 60_000;
+
+/** A new envelope replaces the open one of the record, unless somebody has signed that already, or a colleague has sent it just now. */
 function demandUnsigned(context: Context, recordId: string): void {
   for (const envelope of envelopes(context).list({ match: { recordId } })) {
-    const signer = isOpen(current(envelope)) && envelope.signers?.find(({ signedAt }) => signedAt);
+    if (!isOpen(current(envelope))) continue;
+    const { userName, createdAt = "", fields } = envelope;
+    if (fields?.userId !== context.user.id && Date.parse(createdAt) > Date.now() - JUST_NOW)
+      throw invalid(
+        `${userName} acabou de enviar este documento para assinatura. Para enviar de novo, cancele antes esse envio em Assinaturas.`,
+      );
+    const signer = envelope.signers?.find(({ signedAt }) => signedAt);
     if (signer)
       throw invalid(
         `${signer.name} já assinou o envio de ${dayText(dayOf(envelope.createdAt!))}. Para enviar de novo, cancele antes esse envio em Assinaturas.`,

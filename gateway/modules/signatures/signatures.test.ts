@@ -74,6 +74,11 @@ it("sends each document apart, and freezes it as it was sent until all have sign
     extraSigners: [{ name: "João", email: "joao@x.example" }],
   });
   expect(results.map(({ error }) => error ?? "")).toEqual(["", "Rita Prado está sem e-mail.", ""]);
+  // A colleague had the same list open: the link that the customer has got stays good.
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  const again = { items: [item(2, "r3@x.example")], channel: "CHANNEL_EMAIL" };
+  const second = await shop.call<{ results: SendResultJson[] }>(shop.as(bia), "POST", "/esign/send", again);
+  expect(second.results[0]!.error).toContain("acabou de enviar este documento");
   const { envelopeId = "" } = results[0]!;
   const before = await get<DocumentResponseJson>(`/esign/${envelopeId}/document`);
   await shop.call(ana, "PUT", `/pedidos/${orders[0]!.id}`, {
