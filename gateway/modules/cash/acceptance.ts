@@ -10,7 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { recount } from "./shared/counted.ts";
+import { broughtInstead, recount } from "./shared/counted.ts";
 import { carry, cashLine, closings, inHand, lastCount, standing } from "./shared/drawer.ts";
 import { cashFound, correctionsOf, OTHER_KIND, UNBOOKED } from "./shared/explained.ts";
 import { openDifference } from "./shared/fit.ts";
@@ -109,6 +109,15 @@ function forgetToldTwice(context: Context, closing: FechamentoCaixaJson): void {
     .find((one) => !one.planoContaId && staysOutside(context, one));
   if (!isPaid || !withdrawn) return;
   const { id = "", competence } = withdrawn;
+  reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", { turnoId: closing.turnoId, competence });
+  recount(context, closing.turnoId!);
+}
+
+/** Cash was entered as change, though it was the money of a payment that is missing: that one was paid in cash. */
+function forgetBrought(context: Context, closing: FechamentoCaixaJson): void {
+  const brought = broughtInstead(context, closing);
+  if (!brought) return;
+  const { id = "", competence } = brought;
   reverseMovement(context, id, "O mesmo dinheiro está em um pagamento", { turnoId: closing.turnoId, competence });
   recount(context, closing.turnoId!);
 }
@@ -287,6 +296,7 @@ export function acceptClosing(
     // A closing may wait for weeks, and through an update.
     recount(context, pendingClosing(context, id).turnoId!);
     forgetToldTwice(context, pendingClosing(context, id));
+    forgetBrought(context, pendingClosing(context, id));
     const closing = pendingClosing(context, id);
     const elsewhere = findElsewhere(context, closing, destination);
     const { other, opened } = elsewhere;

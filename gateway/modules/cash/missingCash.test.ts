@@ -7,7 +7,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { postMovement } from "./shared/movements.ts";
+import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
 import "./statement.rules.ts";
 import { testBank } from "./testBank.ts";
@@ -68,6 +68,25 @@ it("no Pix that the owner has entered at the office while a cashier had the shar
   const other = await shop.count("lia", 79, { deAntes: 0 });
   await shop.accept(other, "stays", { lancaFalta: true });
   expect(shop.inSales("PIX")).toBe(3154);
+});
+
+it("no Pix that went to a colleague's own account, and came back as cash", async () => {
+  const shop = makeShop("brought");
+  shop.sell("lia", 9);
+  const other = shop.sell("lia", 180, "PIX");
+  shop.sell("lia", 220, "PIX");
+  await call(shop.people.lia, "POST", "/fechamento-caixa/suprimento", { valor: 220, motivo: "Pix do Davi" });
+  const closing = await shop.count("lia", 229, { pix: 180 });
+  expect([closing.diferenca, titles(shop)]).toEqual([0, []]);
+  await shop.accept(closing, "safe", { lancaFalta: true });
+  expect([shop.inSales("PIX"), shop.inSales("DINHEIRO"), shop.inSafe()]).toEqual([180, 0, 229]);
+  // So who gets another Pix back later gets it from the bank.
+  reverseMovement(shop.people.ana, other.id!, "Venda cancelada", { isCalledOff: true });
+  expect(shop.inSales("PIX")).toBe(0);
+  // Change from outside hides nothing else.
+  shop.sell("lia", 80, "PIX");
+  await call(shop.people.lia, "POST", "/fechamento-caixa/suprimento", { valor: 50, motivo: "Troco" });
+  expect((await shop.count("lia", 50)).diferenca).toBe(-80);
 });
 
 it("none of the owner's Pix either, where she takes back one of the day before, nor other money that she has entered", async () => {

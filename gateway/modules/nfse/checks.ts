@@ -32,7 +32,9 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
     Boolean(tomador.nome) &&
       !isAbroad &&
       !(isValidCnpj(document) || isValidCpf(document)) &&
-      (document ? "O CPF ou CNPJ do tomador não é válido." : "Falta o CPF ou CNPJ do tomador."),
+      (document
+        ? "O CPF ou CNPJ do tomador não é válido."
+        : "Falta o CPF ou CNPJ do tomador. Se o cliente não informou, marque na nota que ela não tem tomador."),
     Boolean(endereco.cep) &&
       !isAbroad &&
       onlyNumber(endereco.cep).length !== 8 &&

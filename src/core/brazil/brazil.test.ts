@@ -51,8 +51,19 @@ it("makes a Pix code that others read", () => {
 });
 
 it("knows the days on which nobody pays", () => {
-  const days = ["2026-02-13", "2026-02-16", "2026-02-17", "2026-02-18", "2026-06-04", "2026-11-20", "2026-11-21"];
-  expect(days.filter(isBusinessDay)).toEqual(["2026-02-13", "2026-02-18"]);
+  const days = [
+    "2026-02-13",
+    "2026-02-16",
+    "2026-02-17",
+    "2026-02-18",
+    "2026-06-04",
+    "2026-11-20",
+    "2026-11-21",
+    "2026-12-30",
+    "2026-12-31",
+    "2028-12-29",
+  ];
+  expect(days.filter(isBusinessDay)).toEqual(["2026-02-13", "2026-02-18", "2026-12-30"]);
   expect([nationalHoliday("2026-04-03"), nationalHoliday("2026-02-17")]).toEqual(["Sexta-feira Santa", undefined]);
 });
 

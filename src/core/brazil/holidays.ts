@@ -4,10 +4,15 @@ import { addDays, type Day } from "../money/dueDates.ts";
 interface Holidays {
   /** Name by day. */
   national: Map<Day, string>;
-  /** Further days on which banks are closed, such as carnival; other businesses follow their town. */
+  /** Further days on which banks are closed, such as carnival and the last weekday of a year; other businesses follow their town. */
   banks: Set<Day>;
 }
 const years = new Map<number, Holidays>();
+
+function isWeekend(day: Day): boolean {
+  const weekday = new Date(`${day.slice(0, 10)}T00:00:00Z`).getUTCDay();
+  return weekday === 0 || weekday === 6;
+}
 
 function holidaysOf(year: number): Holidays {
   const known = years.get(year);
@@ -19,6 +24,9 @@ function holidaysOf(year: number): Holidays {
     if (type === "optional") holidays.banks.add(day);
     if (type === "optional" && name.startsWith("Carnaval")) holidays.banks.add(addDays(day, -1));
   }
+  let last: Day = `${year}-12-31`;
+  while (isWeekend(last)) last = addDays(last, -1);
+  holidays.banks.add(last);
   years.set(year, holidays);
   return holidays;
 }
@@ -27,9 +35,8 @@ function holidaysOf(year: number): Holidays {
 export const nationalHoliday = (day: Day): string | undefined =>
   holidaysOf(Number(day.slice(0, 4))).national.get(day.slice(0, 10));
 
-/** Whether banks work: no weekend, national holiday, carnival or Corpus Christi. Towns may have further holidays. */
+/** Whether banks work: no weekend, national holiday, carnival, Corpus Christi or last weekday of the year. Towns may have further holidays. */
 export function isBusinessDay(day: Day): boolean {
-  const weekday = new Date(`${day.slice(0, 10)}T00:00:00Z`).getUTCDay();
-  if (weekday === 0 || weekday === 6 || nationalHoliday(day)) return false;
+  if (isWeekend(day) || nationalHoliday(day)) return false;
   return !holidaysOf(Number(day.slice(0, 4))).banks.has(day.slice(0, 10));
 }

@@ -12,7 +12,8 @@ import { during } from "./balances.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
 import { openDifference, sumsOf } from "./fit.ts";
 import { foreignCash, receivedByOthers, withdrawalsOf } from "./meanwhile.ts";
-import { withoutOffice } from "./office.ts";
+import { staysOutside } from "./movements.ts";
+import { isOwed, withoutOffice } from "./office.ts";
 import { slipsOf } from "./slips.ts";
 import { cashIn, drawerOf, SHARED_DRAWER, turnIds, turns } from "./turns.ts";
 
@@ -134,6 +135,42 @@ function ownLines(lines: ApuracaoJson[], ofOffice: ReadonlyMap<string, Cents>): 
   });
 }
 
+function countedLines(
+  context: Context,
+  { turnoId = "", operadorId }: FechamentoCaixaJson,
+  counted: FechamentoCaixaRapidoRequestJson,
+) {
+  const { totals, voltaram, ofOffice } = slipsOf(context, turns(context).get(turnoId), counted, operadorId);
+  return { voltaram, lines: ownLines(compareCounted(totals, counted), ofOffice) };
+}
+
+/**
+ * Cash that came into the drawer from outside for a payment that had gone elsewhere, such as a Pix to a colleague's own account: the count lacks
+ * just that payment.
+ */
+function broughtFor(
+  context: Context,
+  { turnoId = "" }: FechamentoCaixaJson,
+  lines: ApuracaoJson[],
+): MovimentoCaixaJson | undefined {
+  const missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
+  const isGone = ({ modalidade = "", diferenca }: ApuracaoJson) =>
+    modalidade !== "DINHEIRO" && !isOwed(modalidade) && toCents(diferenca) === -missing;
+  if (missing <= 0 || !lines.some(isGone)) return undefined;
+  const match = { turnoId: turnIds(turns(context).get(turnoId)), source: "SUPRIMENTO", valor: fromCents(missing) };
+  return (
+    context
+      .records(MovimentoCaixaSchema)
+      .list({ match })
+      // If somebody has said what it was, it is money of its own.
+      .find((one) => !one.planoContaId && staysOutside(context, one))
+  );
+}
+
+/** As `broughtFor`, of a closing that was counted. */
+export const broughtInstead = (context: Context, closing: FechamentoCaixaJson): MovimentoCaixaJson | undefined =>
+  broughtFor(context, closing, countedLines(context, closing, countedOf(closing)).lines);
+
 /** Compares what was counted, at first or until now, with the books as they are. */
 export function compare(
   context: Context,
@@ -141,9 +178,11 @@ export function compare(
   counted = countedOf(closing),
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
-  const turn = turns(context).get(closing.turnoId!);
-  const { totals, voltaram, ofOffice } = slipsOf(context, turn, counted, closing.operadorId);
-  return withLines({ ...learned, voltaram }, ownLines(compareCounted(totals, counted), ofOffice));
+  const { voltaram, lines } = countedLines(context, closing, counted);
+  const brought = toCents(broughtFor(context, closing, lines)?.valor);
+  const asPaid = (one: ApuracaoJson) =>
+    one.modalidade === "DINHEIRO" ? line("DINHEIRO", toCents(one.apurado) - brought, toCents(one.informado)) : one;
+  return withLines({ ...learned, voltaram }, brought ? lines.map(asPaid) : lines);
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

@@ -31,7 +31,7 @@ export function enteredByOffice(
   return sums;
 }
 
-const isOwed = (kind: string): boolean => kind === "DUPLICATA" || isCard(kind);
+export const isOwed = (kind: string): boolean => kind === "DUPLICATA" || isCard(kind);
 
 /**
  * What a count has found or lacked of the operator's own money: of each kind that it lacks, as much is taken out as the office has
