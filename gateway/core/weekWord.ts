@@ -12,6 +12,7 @@ import type { Context } from "./context.ts";
 import { MOST_NAMES, shorten, someOf, toldIn, USUAL_DAYS, withPayment, WORTH_A_LOOK, type Paid } from "./dayNotices.ts";
 import { defineEvent, mayHear, members, notify } from "./notifications.ts";
 import type { JsonObject } from "./protoJson.ts";
+import { usualBefore } from "./risen.ts";
 import { everyDay } from "./starting.ts";
 
 /** It has room for all colleagues of a large shop: whoever always takes least would never be named. */
@@ -90,6 +91,25 @@ interface Share {
   cents: Cents;
   /** Only what is news stands in it, with these payees. */
   payees?: string[];
+  /** What it was in a usual week before, if it is clearly more now. */
+  before?: Cents;
+}
+
+/** What was told of some months, and of the last weeks. */
+interface Past {
+  months: readonly NotificationJson[];
+  lately: readonly NotificationJson[];
+}
+
+/** For each colleague what he has done of this on each day, whoever was called for it. */
+function byDays(of: unknown, notices: readonly NotificationJson[]): Map<unknown, Map<Day, Cents>> {
+  const sums = new Map<unknown, Map<Day, Cents>>();
+  for (const { createdAt, data } of notices) {
+    if (data?.of !== of) continue;
+    const own = sums.get(data!.daySumOf) ?? new Map<Day, Cents>();
+    sums.set(data!.daySumOf, own.set(dayOf(createdAt!), Number(data!.quiet ?? 0)));
+  }
+  return sums;
 }
 
 /** What each payee has got in all these days. */
@@ -158,29 +178,34 @@ const kindsIn = (own: readonly NotificationJson[]): string =>
 
 /**
  * Of which amounts nobody was called, by what they are about: one line for all colleagues, the largest first. In many shops each of
- * them does it every week, as with exchanges: that is no news. `lately` are the notices of the last weeks,
+ * them does it every week, as with exchanges: that is no news, unless one does it far more than they do, or clearly more than before.
  * `known` is what former words of the week have said.
  */
 function sumsOfWeek(
   notices: readonly NotificationJson[],
-  lately: readonly NotificationJson[],
+  { months, lately }: Past,
   known: string,
   told: ToldSums,
 ): string[] {
-  const isNews = ({ own, cents, payees }: Share): boolean => {
+  const isNews = ({ own, cents, payees, before }: Share): boolean => {
     const { of, daySumOf } = own[0]!.data!;
     if (payees) return payees.length > 0;
     // Of what somebody has written, each new text is news.
     if (own.flatMap(wordsIn).some((text) => !known.includes(text))) return true;
     if (goesOn(told[String(daySumOf)], cents)) return false;
     const ofOthers = ({ data }: NotificationJson) => data?.of === of && data?.daySumOf !== daySumOf;
-    return cents > FAR_MORE * usualWeek(notices.filter(ofOthers), lately.filter(ofOthers));
+    return before !== undefined || cents > FAR_MORE * usualWeek(notices.filter(ofOthers), lately.filter(ofOthers));
   };
   const lines = Array.from(
     Map.groupBy(notices, ({ data }) => String(data!.of)),
     ([of, all]) => {
-      const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf).values()]
-        .map((own): Share => (own[0]!.data!.paid ? paidShare(own, told) : { own, cents: untold(own) }))
+      const days = byDays(of, [...months, ...notices]);
+      const shares = [...Map.groupBy(all, ({ data }) => data!.daySumOf)]
+        .map(([key, own]): Share => {
+          if (own[0]!.data!.paid) return paidShare(own, told);
+          const others = [...days].flatMap(([other, sums]) => (other === key ? [] : [sums]));
+          return { own, cents: untold(own), before: usualBefore(days.get(key)!, others, addDays(today(), -1)) };
+        })
         .filter(({ own, cents }) => cents >= leastOf(own))
         .toSorted((one, other) => other.cents - one.cents);
       const news = shares.filter(isNews);
@@ -190,14 +215,15 @@ function sumsOfWeek(
         if (!share.payees && (news.includes(share) || goesOn(told[key], share.cents)))
           tellsAgain(told, key, share.cents);
       }
-      const names = (news.length ? shares : []).map(({ own, cents, payees }) => {
+      const names = (news.length ? shares : []).map(({ own, cents, payees, before }) => {
         // What nobody has read yet comes first.
         const words =
           payees ??
           [...new Set(own.flatMap(wordsIn))].toSorted(
             (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
           );
-        const details = kindsIn(own) || someOf(words);
+        const usual = before === undefined ? "" : `antes ${formataDinheiro(fromCents(before))} por semana`;
+        const details = [usual, kindsIn(own) || someOf(words)].filter(Boolean).join("; ");
         const quoted = details && ` (${details})`;
         return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
       });
@@ -234,7 +260,7 @@ function countsOfWeek(notices: readonly NotificationJson[], told: ToldSums): str
 
 function textOfWeek(
   notices: readonly NotificationJson[],
-  lately: readonly NotificationJson[],
+  { months, lately }: Past,
   known: string,
   told: ToldSums,
 ): string {
@@ -244,7 +270,8 @@ function textOfWeek(
   );
   const amounts = notices.filter(({ data }) => data?.of);
   const earlier = lately.filter(({ data }) => data?.of);
-  const sums = sumsOfWeek([...amounts, ...smallOnes(amounts)], [...earlier, ...smallOnes(earlier, WEEKS)], known, told);
+  const past = { months, lately: [...earlier, ...smallOnes(earlier, WEEKS)] };
+  const sums = sumsOfWeek([...amounts, ...smallOnes(amounts)], past, known, told);
   const lines = [...sums, ...[...counted.values()].flatMap((own) => countsOfWeek(own, told))];
   return shorten(lines.join("\n"), MOST_TEXT);
 }
@@ -284,7 +311,9 @@ export async function tellWeek(context: Context): Promise<void> {
       const lately = earlier.filter(({ createdAt = "" }) => createdAt >= weeksAgo!);
       const said = [...earlier, ...notices].map(({ title, body }) => (title === TITLE_OF_WEEK ? body : "")).join("\n");
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
-      const body = [...own, textOfWeek(notices, lately, said, (told[userId] ??= {}))].filter(Boolean).join("\n");
+      const body = [...own, textOfWeek(notices, { months: earlier, lately }, said, (told[userId] ??= {}))]
+        .filter(Boolean)
+        .join("\n");
       if (body) notify(context, { event: ofWeek, title: TITLE_OF_WEEK, body, actionUrl: "/notificacoes" }, [userId]);
     }
     store.put(TOLD, orgId, { id: "last", data: { until, told } as unknown as JsonObject });
