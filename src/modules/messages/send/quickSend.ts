@@ -5,7 +5,7 @@ import type { ContactJson, SegmentJson } from "#schema/marketing/segment/segment
 import type { CampaignService } from "@/modules/marketing/shared/CampaignService";
 import { creativeChannels, type CreativeService } from "@/modules/marketing/shared/CreativeService";
 import type { SegmentService } from "@/modules/marketing/shared/SegmentService";
-import { isEmailAddress, isPhoneNumber } from "@/modules/messages/shared/addresses";
+import { isEmailAddress, isPhoneNumber, phoneDigits } from "@/modules/messages/shared/addresses";
 import type { AnyService } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
@@ -38,11 +38,15 @@ const keptContacts = ({ contacts }: QuickSend) => contacts.filter(({ _kept }) =>
 export const hasAddress = (contact: ContactJson, channel: string): boolean =>
   Boolean(channel === "email" ? contact.email : contact.phone);
 
-const typedRecipients = ({ recipients }: Pick<QuickSend, "recipients">): string[] =>
-  recipients
+/** Each address once, however it is written. */
+function typedRecipients(send: QuickSend): string[] {
+  const typed = send.recipients
     .split(/[\n,;]+/)
     .map((entry) => entry.trim())
     .filter(Boolean);
+  const keyOf = (entry: string) => (isMail(send) ? entry.toLowerCase() : phoneDigits(entry) || entry);
+  return [...new Map(typed.map((entry) => [keyOf(entry), entry])).values()];
+}
 
 export const recipientCount = (send: QuickSend): number =>
   send.segment
