@@ -571,6 +571,45 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   expect(await post("/billings/dashboard")).toMatchObject({ pagos: 0, valorPago: 0 });
 });
 
+it("a charge that waits for its turn stays back once its customer owes less, or his contract rests", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-06-07T13:00:00Z") });
+  const { runPlan } = await import("../orders/billing.rules.ts");
+  const { followUp } = await import("../messages/shared/sending.ts");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "part");
+  const made: PedidoJson[] = [];
+  const contract = { startDate: startOf(addDays(today(), -5)), dueDate: startOf(today()) };
+  while (made.length < 4) {
+    const pedido = {
+      ...{ tipo: "TIPO_CONTRACT", pessoa: { id: "rita", nome: "Rita Prado" }, contract },
+      servicos: [{ servicoId: "limpeza", quantidade: 1 }],
+    };
+    made.push((await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido);
+  }
+  const { billingPlan } = await post<{ billingPlan: object }>("/billing-plans", {
+    billingPlan: { name: "Zap", pessoaId: "rita", canais: ["CANAL_WHATSAPP"], diasDeEnvio: [0] },
+  });
+  expect((await runPlan(ana, billingPlan)).sent).toBe(4);
+  await post(`/pedidos/${made[1]!.id}/payments`, { payments: [{ formaPagamentoId: "part", valorPago: 30 }] });
+  await post(`/pedidos/${made[2]!.id}/contract-status`, { status: "CONTRACT_STATUS_SUSPENDED", reason: "Férias" });
+  // A user has not seen that it is on its way.
+  vi.setSystemTime(new Date("2027-06-07T13:00:01Z"));
+  await post("/pedidos/send-payment-link", { ids: [made[0]!.id], channel: "whatsapp", whatsappIntegrationId: "zap" });
+  vi.setSystemTime(new Date("2027-06-07T17:00:00Z"));
+  followUp(ana);
+  const { billingList } = await post<{ billingList: BillingJson[] }>("/billings/list");
+  const why = ({ id }: PedidoJson) =>
+    billingList
+      .filter(({ originId }) => originId === id)
+      .map(({ status, history }) => (status === "BILLING_STATUS_FAILED" ? history!.at(-1)!.description : ""));
+  vi.useRealTimers();
+  expect(made.map(why)).toEqual([
+    ["", expect.stringContaining("mais nova")],
+    [expect.stringContaining("deve menos")],
+    [expect.stringContaining("foi suspenso")],
+    [""],
+  ]);
+});
+
 it("leaves out who has paid meanwhile, and charges the others", async () => {
   const make = async (nome: string) =>
     (

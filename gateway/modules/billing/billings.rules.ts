@@ -10,7 +10,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { addCents, fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
@@ -21,8 +21,8 @@ import { followQueue, lookAgain } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { openDebtsOfSale } from "../orders/shared/saleTitles.ts";
-import { titles } from "../titles/shared/titles.ts";
-import { billings, entry, PATIENCE, settleCharges } from "./shared/charges.ts";
+import { titles, toPay } from "../titles/shared/titles.ts";
+import { billings, entry, isClaimed, PATIENCE, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
@@ -50,7 +50,32 @@ function fateOf(context: Context, { originType, originId = "", contact }: Billin
 
 const HELD = "Aguardando. ";
 
-/** Stops queued charges whose document was paid or cancelled, or whose address was corrected. */
+/** What the customer owes of the charged document by now. */
+const owedNow = (context: Context, { originType, originId = "" }: BillingJson): Cents =>
+  originType === TITLES ? toPay(titles(context).get(originId)) : toCents(orders(context).get(originId).divida);
+
+/** Why a plan would leave the customer in peace by now, if it would. */
+function whyInPeace(context: Context, { billingPlanId, originId = "" }: BillingJson): string {
+  if (!billingPlanId) return "";
+  if (isClaimed(context, originId)) return "O cliente disse antes do envio que já pagou.";
+  const { status } = orders(context).find(originId)?.contract ?? {};
+  return status === "CONTRACT_STATUS_SUSPENDED" ? "O contrato foi suspenso antes do envio." : "";
+}
+
+/** Whether the same address has got, or is to get, a newer charge of the document: this one has waited for days, such as for its account. */
+const isReplaced = (context: Context, { id, originId, channel, contact, createdAt = "" }: BillingJson): boolean =>
+  billings(context)
+    .list({ match: { originId, channel } })
+    .some(
+      (other) =>
+        other.id !== id &&
+        other.status !== "BILLING_STATUS_FAILED" &&
+        String(other.createdAt) > createdAt &&
+        other.contact?.email === contact?.email &&
+        other.contact?.phone === contact?.phone,
+    );
+
+/** Stops queued charges whose document was paid, also in part, or cancelled, or whose address was corrected. */
 lookAgain((context, { id, participantIds = [] }) => {
   const own = billings(context).list({ match: { messageId: id } });
   const personId = own[0]?.contact?.id ?? "";
@@ -59,7 +84,14 @@ lookAgain((context, { id, participantIds = [] }) => {
   );
   if (former) return `O contato do cliente mudou antes do envio, e ${former} pode ser de outra pessoa. Cobre de novo.`;
   const fates = own.map((billing) => fateOf(context, billing));
-  if (!fates.length || fates.includes("owed")) return undefined;
+  const owed = own.filter((_, index) => fates[index] === "owed");
+  const reasons = owed.map((billing) => whyInPeace(context, billing));
+  if (reasons[0] && reasons.every(Boolean)) return reasons[0];
+  if (owed.length && owed.every((billing) => isReplaced(context, billing)))
+    return "Outra cobrança mais nova do mesmo documento vai no lugar desta.";
+  if (owed.some((billing) => owedNow(context, billing) < toCents(billing.value)))
+    return "O cliente deve menos do que a mensagem diz, porque algo mudou antes do envio. Cobre de novo.";
+  if (!fates.length || owed.length) return undefined;
   if (fates.includes("others")) return "O documento é de outro cliente agora. Cobre de novo.";
   if (fates.includes("credited"))
     return "O documento ficou a prazo antes do envio, e é cobrado pelas contas a receber.";
