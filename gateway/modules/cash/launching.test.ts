@@ -28,12 +28,12 @@ import {
   removeTitle,
   titles,
 } from "../titles/shared/titles.ts";
-import { transferMoney } from "./shared/movements.ts";
+import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { openBooks } from "./shared/standardChart.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
-import { turns } from "./shared/turns.ts";
+import { joinTurn, turns } from "./shared/turns.ts";
 import { ago, testBank, type TestBank } from "./testBank.ts";
 
 let shop: TestCompanies;
@@ -1749,6 +1749,33 @@ it("a supplier's boleto pays his bill of that day, though he has charged more th
   await bank.says([0, -7396, "PAGTO BOLETO OPERADORA MARULHO"]);
   expect(await launched(bank, -7396)).toMatch(/7\.216,00 em aberto/);
   expect([await launched(bank, -7396, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+});
+
+it.each([
+  ["a sale that was paid in cash", 890, 0, -890, ""],
+  ["one that was paid in cash and by Pix", 1000, 2200, -3200, ""],
+  ["a part of one", 1000, 2200, -2560, "640,00 ficam com a empresa"],
+])("a refund by Pix leaves the cash in the drawer: %s", async (_, cash, pix, back, kept) => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: `Eulália ${newId()}` });
+  const [sourceId, turn] = [newId(), joinTurn(ana)];
+  const drawer = accountOf(ana).id!;
+  const held = () => balanceOf(ana, drawer, undefined, { tipoPagamento: "DINHEIRO" });
+  const before = held();
+  const pay = (account: string, amount: number, tipoPagamento: string) =>
+    postMovement(ana, {
+      ...{ account, amount: toCents(amount), tipoPagamento, source: "PEDIDO", sourceId, key: newId() },
+      ...{ pessoaId, pessoaNome, descricao: "Pedido Nº 7", turnoId: turn.id },
+    });
+  const payments = [pay(drawer, cash, "DINHEIRO"), ...(pix ? [pay(bank.caixaId, pix, "PIX")] : [])];
+  for (const { id } of payments) reverseMovement(ana, id!, "Desistiu");
+  await bank.says([0, back, `PIX ENVIADO ${pessoaNome}`]);
+  expect(await launched(bank, back)).toMatch(new RegExp(`o dinheiro ficou no caixa.*${kept}`));
+  expect([await launched(bank, back, "SIM"), held() - before, bank.balance()]).toEqual([
+    "done",
+    toCents(cash),
+    toCents(pix + back),
+  ]);
 });
 
 it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {

@@ -12,7 +12,7 @@ import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, with
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
-import { inVain, keptInPart, ofLetter, ofReturn, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
+import { cashByBank, inVain, keptInPart, ofLetter, ofReturn, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line hardly is, unless nothing likelier is known. */
 const HARDLY = 45;
@@ -64,6 +64,7 @@ const outgoing: Weighed = [
   [1, billWithReturned],
   [1, ownBills],
   [2, ofReturn],
+  [2, cashByBank],
   [8, ofLetter],
   [20, besideCash],
   [25, otherBills],

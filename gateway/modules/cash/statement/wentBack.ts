@@ -4,7 +4,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -19,9 +19,11 @@ import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
+import { stillOpen } from "../shared/turns.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
+import { moveFor } from "./moved.ts";
 import { launch, letterFor } from "./paying.ts";
 import { knownIn, maybeIn, ofSender } from "./people.ts";
 import { isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
@@ -261,6 +263,49 @@ export const keptInPart: Recogniser = (asked) => {
       match(context, ...[came, went].map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
     },
   };
+};
+
+/** Cash that customers were to get back from a drawer that is still to be counted, each with what else came back of its sale. */
+function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
+  const back = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: ["PEDIDO", "TITULO", "DEVOLUCAO"] },
+      conditions: [...around([line.data!], TWIN_DAYS, TWIN_DAYS), { fieldName: "valor", operator: "LT", value: "0" }],
+    })
+    .filter(({ source, reversesId, reversedById }) => (reversesId || source === "DEVOLUCAO") && !reversedById);
+  const own = ofSender(context, line, withoutLines(context, back), ({ pessoaNome }) => pessoaNome);
+  return [...Map.groupBy(own, ({ sourceId }) => sourceId).values()].flatMap((all) => {
+    const cash = all.find(({ tipoPagamento, turnoId }) => tipoPagamento === "DINHEIRO" && stillOpen(context, turnoId));
+    return cash ? [[cash, ...all.filter(({ caixa }) => caixa === line.caixaId)]] : [];
+  });
+}
+
+/** Money that a customer had paid in cash and gets back by the bank: his cash stays in the drawer. */
+export const cashByBank: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  return cashStill(asked).flatMap(([cash, ...here]) => {
+    const { caixa, turnoId, gaveta, pessoaId, pessoaNome, planoContaId, planoContaNome } = cash!;
+    const all = -toCents(sum([cash!, ...here].map(({ valor }) => valor)));
+    const kept = all - paid;
+    // What went back by the bank alone leaves the cash to whom it was given.
+    if (kept < 0 || kept >= -toCents(cash!.valor)) return [];
+    const { descricao = "", createdAt } = context.records(MovimentoCaixaSchema).find(cash!.reversesId || "") ?? cash!;
+    return {
+      doubt: kept ? 9 : 2,
+      question:
+        `${asked.money()} voltam a ${pessoaNome}, e não em dinheiro (${descricao}, ${onDay(createdAt)}):` +
+        ` o dinheiro ficou no caixa.${kept ? ` Os outros ${asked.money(kept)} ficam com a empresa.` : ""}`,
+      about: [cash!.id, ...here.map(({ id }) => id)],
+      agree() {
+        const place = { tipoPagamento: "DINHEIRO", turnoId, gaveta };
+        const moved = moveFor(context, { ...line, valor: cash!.valor }, caixa, place).here;
+        const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
+        const rest = kept ? [launch(context, line, said, { amount: kept, key: `${line.id}-${newId()}` })] : [];
+        asked.match({ movimentoCaixaIds: [moved, ...here, ...rest].map(({ id }) => id!) });
+      },
+    };
+  });
 };
 
 /** As much as whom the line names has paid lately, though he owes nothing more. */
