@@ -45,7 +45,7 @@ export function tellOpenTills(context: Context): void {
     ];
     tell(context, users, {
       title: `Caixa de ${turn.operadorNome} aberto há ${days} dias, com ${formataDinheiro(fromCents(cash))} em dinheiro`,
-      body: "O dinheiro só é contado no fechamento. Feche o caixa, ou peça isso a quem trabalha nele.",
+      body: 'O dinheiro só é contado no fechamento. Quem trabalha no caixa escolhe "Fechar caixa" em Pedidos, em ⋮.',
     });
   }
 }

@@ -12,7 +12,17 @@ import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, with
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
-import { cashByBank, inVain, keptInPart, ofLetter, ofReturn, paidAhead, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
+import {
+  cashByBank,
+  inVain,
+  keptInPart,
+  ofLetter,
+  ofReturn,
+  paidAhead,
+  paidTwice,
+  theOtherWay,
+  thereAndBack,
+} from "./wentBack.ts";
 
 /** What a line hardly is, unless nothing likelier is known. */
 const HARDLY = 45;
