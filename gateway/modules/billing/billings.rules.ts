@@ -89,7 +89,8 @@ lookAgain((context, { id, participantIds = [] }) => {
   if (reasons[0] && reasons.every(Boolean)) return reasons[0];
   if (owed.length && owed.every((billing) => isReplaced(context, billing)))
     return "Outra cobrança mais nova do mesmo documento vai no lugar desta.";
-  if (owed.some((billing) => owedNow(context, billing) < toCents(billing.value)))
+  // The page of a message on several documents says what is left of each.
+  if (own.length === 1 && owed.some((billing) => owedNow(context, billing) < toCents(billing.value)))
     return "O cliente deve menos do que a mensagem diz, porque algo mudou antes do envio. Cobre de novo.";
   if (!fates.length || owed.length) return undefined;
   if (fates.includes("others")) return "O documento é de outro cliente agora. Cobre de novo.";
