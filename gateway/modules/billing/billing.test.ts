@@ -610,6 +610,15 @@ it("a charge that waits for its turn stays back once its customer owes less, or 
   ]);
 });
 
+it("asks on the customer's page for what is still owed", async () => {
+  const { id = "" } = title("parte");
+  await post("/contas/send-payment-link", { ids: [id], channel: "email" });
+  const sent = ana.records(BillingSchema).first({ match: { originId: id } })!;
+  bookPayment(ana, id, { valor: 36 });
+  const visitor = new (shop.system.constructor as typeof Context)(shop.store);
+  expect(await shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`)).toMatchObject({ value: 64 });
+});
+
 it("leaves out who has paid meanwhile, and charges the others", async () => {
   const make = async (nome: string) =>
     (

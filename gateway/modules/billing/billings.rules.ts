@@ -211,12 +211,13 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const org = context.orgs.find(context.orgId);
   const documents = chargedWith(context, billing)
     .map((one) => {
-      const { originType, originNumber, value, dueDate, paymentLink } = one;
+      const { originType, originNumber, dueDate, paymentLink } = one;
       const fate = fateOf(context, one);
       const name = originType === TITLES ? "Conta" : documentType(originType).nome;
       return {
         document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`,
-        value,
+        // A part may have been paid since the message, or goods come back.
+        value: fate === "owed" ? fromCents(owedNow(context, one)) : one.value,
         dueDate,
         paymentLink,
         paid: fate === "paid",

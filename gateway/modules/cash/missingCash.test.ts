@@ -76,8 +76,9 @@ it("no Pix that went to a colleague's own account, and came back as cash", async
   const other = shop.sell("lia", 180, "PIX");
   shop.sell("lia", 220, "PIX");
   await call(shop.people.lia, "POST", "/fechamento-caixa/suprimento", { valor: 220, motivo: "Pix do Davi" });
-  const closing = await shop.count("lia", 229, { pix: 180 });
-  expect([closing.diferenca, titles(shop)]).toEqual([0, []]);
+  shop.sell("lia", 30, "CARTAO DEBITO");
+  const closing = await shop.count("lia", 229, { pix: 180, cartaoDebito: 35 });
+  expect([closing.diferenca, titles(shop)]).toEqual([5, [expect.stringContaining("sobram R$ 5,00")]]);
   await shop.accept(closing, "safe", { lancaFalta: true });
   expect([shop.inSales("PIX"), shop.inSales("DINHEIRO"), shop.inSafe()]).toEqual([180, 0, 229]);
   // So who gets another Pix back later gets it from the bank.
@@ -134,6 +135,18 @@ it("no Pix that the owner has entered from the bank's file, and the cashier neve
   await bank.matches(await bank.suggests());
   await shop.count("lia", 300, { deAntes: 0, cartaoDebito: 200 });
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 200,00 em dinheiro, informados em outra forma"]);
+});
+
+it("no Pix that the bank has sent back to a customer, where a count had lacked nearly as much", async () => {
+  const shop = makeShop("refund");
+  const bank = testBank({ call }, shop.people.ana);
+  shop.sell("lia", 220, "PIX");
+  const { id = "" } = bank.books(0, 180, { source: "PEDIDO", tipoPagamento: "PIX", createdAt: undefined });
+  await shop.accept(await shop.count("lia", 0), "stays", { lancaFalta: true });
+  reverseMovement(shop.people.ana, id, "Venda cancelada", { isCalledOff: true });
+  await bank.says([0, 180, "PIX RECEBIDO MARCOS PIRES"], [0, -180, "PIX ENVIADO MARCOS PIRES"]);
+  await bank.matches(await bank.suggests());
+  expect([shop.inSales("PIX"), balanceOf(shop.people.ana, bank.caixaId)]).toEqual([0, 0]);
 });
 
 it("cash that an accepted closing had left in the drawer", async () => {

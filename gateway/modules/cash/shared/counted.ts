@@ -153,11 +153,12 @@ function broughtFor(
   { turnoId = "" }: FechamentoCaixaJson,
   lines: ApuracaoJson[],
 ): MovimentoCaixaJson | undefined {
-  const missing = -addCents(lines.map(({ diferenca }) => toCents(diferenca)));
-  const isGone = ({ modalidade = "", diferenca }: ApuracaoJson) =>
-    modalidade !== "DINHEIRO" && !isOwed(modalidade) && toCents(diferenca) === -missing;
-  if (missing <= 0 || !lines.some(isGone)) return undefined;
-  const match = { turnoId: turnIds(turns(context).get(turnoId)), source: "SUPRIMENTO", valor: fromCents(missing) };
+  const valor = lines.flatMap(({ modalidade = "", diferenca }) =>
+    modalidade !== "DINHEIRO" && !isOwed(modalidade) && toCents(diferenca) < 0 ? -Number(diferenca) : [],
+  );
+  const inCash = lines.find(({ modalidade }) => modalidade === "DINHEIRO");
+  if (!valor.length || toCents(inCash?.diferenca) > 0) return undefined;
+  const match = { turnoId: turnIds(turns(context).get(turnoId)), source: "SUPRIMENTO", valor };
   return (
     context
       .records(MovimentoCaixaSchema)

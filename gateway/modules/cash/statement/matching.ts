@@ -13,6 +13,7 @@ import { invalid } from "../../../core/errors.ts";
 import { debtOn } from "../../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { forgetExplanation } from "../shared/explained.ts";
 import { FEE, isStanding, reverseMovement } from "../shared/movements.ts";
 import { trustBank, turnsOfPix } from "../shared/shownByBank.ts";
 import { lines, linesOf, movementsOfLine, paidOn, withoutLines } from "../shared/statementLines.ts";
@@ -36,6 +37,8 @@ export function match(context: Context, ...items: ConciliarItemJson[]): void {
     keepFees(context, all);
     for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) join(context, own, all);
     const movements = [...all].map((id) => context.records(MovimentoCaixaSchema).get(id));
+    // Money that has left the bank again had been there, whatever a count had lacked.
+    for (const movement of movements) if (movement.reversesId) forgetExplanation(context, movement);
     for (const turnoId of turnsOfPix(movements)) trustBank(context, turnoId);
   });
 }
