@@ -2,29 +2,14 @@ import { computed, reactive, toRef } from "vue";
 import { $alert } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { isControlled, prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
-
-const asked = [
-  "data",
-  "prescritorNome",
-  "prescritorConselho",
-  "prescritorRegistro",
-  "prescritorUf",
-  "compradorNome",
-  "compradorDocumento",
-] as const;
+import { isControlled, unprescribed } from "@/modules/tax/shared/farmaciaOpcoes";
 
 /** Controlled medicines leave the shop with their batch and a prescription. */
 export function usePrescription(service: PedidoService) {
   const saving = useWork("Receita não gravada", "notice");
   const state = reactive({ mostraReceita: false, salvandoReceita: toRef(saving, "isBusy") });
   const itensControlados = computed(() => (service.record.produtos ?? []).filter((line) => isControlled(line)));
-  const pendenciasReceita = computed(() =>
-    prescriptionsOf(service.record).flatMap(({ tipo, receita }) => [
-      ...(tipo || receita?.tipo ? [] : ["tipo"]),
-      ...asked.filter((member) => !receita?.[member]),
-    ]),
-  );
+  const pendenciasReceita = computed(() => unprescribed(service.record));
 
   /** True when the sale may go on. */
   function validaFarmacia(): boolean {

@@ -8,6 +8,7 @@ import { formataDinheiro } from "@/core/format/numbers";
 import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { useConfigStore } from "@/core/stores/config";
+import { unprescribed } from "@/modules/tax/shared/farmaciaOpcoes";
 import { orTell } from "../shared/orTell";
 import { enteredProblem } from "../shared/payments";
 import type { PaymentEntry } from "../shared/PedidoService";
@@ -28,7 +29,14 @@ export function useReceiving(
 ) {
   const recebimentoMultiplo = computed(() => state.recebeDaListagem && state.pedidosParaReceber.length > 1);
 
-  function abrirPagamento(semEfetivar = false) {
+  /** The till has asked for its prescriptions by then; here the medicine may be paid for before somebody has seen them. */
+  function goesWithoutPrescription(medicines: readonly string[]): Promise<boolean> {
+    const text = `Falta a receita de ${[...new Set(medicines)].join(", ")}. Preencha-a no pedido, em Receita, antes de entregar.`;
+    const options = { confirmButtonText: "Receber sem ela", cancelButtonText: "Voltar", type: "warning" as const };
+    return agrees($confirm(text, "Medicamento com receita", options));
+  }
+
+  async function abrirPagamento(semEfetivar = false) {
     const refuse = (text: string) => void $alert({ title: "Pagamento", text, icon: "warning" });
     if (state.recebeDaListagem && !state.pedidosParaReceber.length) {
       return refuse(
@@ -39,6 +47,8 @@ export function useReceiving(
     if (problem) return refuse(problem);
     if (semEfetivar && recebimentoMultiplo.value)
       return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
+    const medicines = (state.recebeDaListagem ? state.pedidosParaReceber : [service.record]).flatMap(unprescribed);
+    if (medicines.length && !(await goesWithoutPrescription(medicines))) return;
     state.skipFinancialPostings = semEfetivar;
     state.mostraPagamento = true;
   }

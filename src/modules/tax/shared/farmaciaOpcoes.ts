@@ -47,6 +47,22 @@ export function prescriptionsOf({
   });
 }
 
+const asked = [
+  "data",
+  "prescritorNome",
+  "prescritorConselho",
+  "prescritorRegistro",
+  "prescritorUf",
+  "compradorNome",
+  "compradorDocumento",
+] as const;
+
+/** Medicines of a sale whose prescription is missing or lacks something. */
+export const unprescribed = (sale: Sale): string[] =>
+  prescriptionsOf(sale)
+    .filter(({ tipo, receita }) => !(tipo || receita?.tipo) || asked.some((member) => !receita?.[member]))
+    .flatMap(({ medicines }) => medicines);
+
 export const councils = ["CRM", "CRO", "CRMV"];
 
 export const movementKinds = [
