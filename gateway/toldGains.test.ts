@@ -39,7 +39,7 @@ import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
 import { priceToHandOver, withoutPlaces } from "./modules/orders/shared/namedGoods.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { tellInWeek, tellTakenBack } from "./modules/orders/shared/takenBack.ts";
-import { Weights } from "./modules/orders/weights.ts";
+import { PaidLess } from "./modules/orders/paidLess.ts";
 import { cashbackOfWeek } from "./modules/titles/sales.rules.ts";
 import { moveStock } from "./modules/stock/shared/moveStock.ts";
 
@@ -1558,16 +1558,21 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const previsaoEntrega = new Date(start + 80 * 86_400_000).toISOString();
   for (let order = 0; order < 5; order++)
     await post(shop.as("gina"), "/pedidos", { pedido: { produtos, pessoa: { nome: "Rita" }, previsaoEntrega } });
-  // And who weighs less than others do.
-  const cheese = { nome: "Queijo", un: "KG", valorUnitario: 1, situacao: "ATIVO" as const };
+  // And who weighs less where she is paid in cash.
+  const cheese = { nome: "Queijo", un: "KG", valorUnitario: 50, situacao: "ATIVO" as const };
   boss.records(ProdutoSchema).create(cheese, "cheese");
-  for (const [by, kilos] of [
-    ["gina", 0.25],
-    ["hugo", 0.5],
-  ] as const)
-    await sell(shop.as(by), {
-      produtos: Array.from({ length: 20 }, (_, number) => ({ produtoId: "cheese", quantidade: kilos + number / 1000 })),
-    });
+  for (const [by, kilos, method] of [
+    ["gina", 0.25, "cash"],
+    ["gina", 0.5, pix],
+    ["hugo", 0.5, "cash"],
+    ["hugo", 0.5, pix],
+  ] as const) {
+    const produtos = Array.from({ length: 20 }, (_, number) => ({
+      produtoId: "cheese",
+      quantidade: kilos + number / 1000,
+    }));
+    await sell(shop.as(by), { produtos }, method);
+  }
   const wordAfter = async (days: number) => {
     vi.setSystemTime(start + days * 86_400_000);
     const now = new Date().toISOString();
@@ -1576,12 +1581,14 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.135,73 \(\d+% do vendido\)/m);
+  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.250,31 \(\d+% do vendido\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Itens tirados de vendas antes .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Vendas canceladas logo .*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Vendas da semana que continuam abertas.*: Gina R\$\s2\.928,25 \(/m);
-  expect(body).toMatch(/^Peso médio de Queijo nas mesmas horas: Gina 0,259 kg, Hugo 0,51 kg$/m);
+  expect(body).toMatch(
+    /^Recebido a menos em dinheiro .*, por Queijo: Gina R\$\s212,50 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m,
+  );
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
     /^Vendas com mais de um ano de garantia: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)/m,
@@ -1614,19 +1621,20 @@ it("what leaves a sale counts for who has taken it out, though the next customer
 const note: Note = (kind, id, data) => boss.store.put(kind, "loja", { id, data: data as JsonObject });
 
 it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {
-  const weights = new Weights();
-  for (let plate = 0; plate < 40; plate++)
-    for (const [name, hour, quantidade] of [
-      ["Ana", "12", 0.4],
-      ["Ivo", "20", 0.6],
+  const paidLess = new PaidLess();
+  const plate = (price: number) => ({ produtos: [{ nome: "Buffet", un: "KG", quantidade: 0.5, valorTotal: price }] });
+  for (let guest = 0; guest < 40; guest++)
+    for (const [name, price] of [
+      ["Ana", 24],
+      ["Ivo", 36],
     ] as const)
-      weights.add(name, { produtoId: "buffet", un: "KG", quantidade }, `2027-03-0${1 + (plate % 5)}T${hour}:00:00Z`);
+      paidLess.add(name, guest % 2 ? "cash" : "card", plate(price + (guest % 5)));
   const habits = new Habits();
   for (let sale = 0; sale < 10; sale++) {
     habits.add("left", "Ana", 9_00, 100_00);
     habits.add("left", "Ivo", 0, 100_00);
   }
-  expect([...weights.lines(boss), ...habits.lines(boss, note)]).toEqual([]);
+  expect([...paidLess.lines(boss, note), ...habits.lines(boss, note)]).toEqual([]);
   // Nor does somebody hide what he does by typing a few thousand too much, or by trifles.
   for (const more of [Array<number>(2).fill(206_700_00), Array<number>(12).fill(4_90)]) {
     const others = new Habits();

@@ -12,7 +12,7 @@ import { changeNotices, defineEvent, notify } from "../../core/notifications.ts"
 import { closings, lastCount } from "./shared/drawer.ts";
 import { isStanding } from "./shared/movements.ts";
 import { pixShown } from "./shared/shownByBank.ts";
-import { drawerOfTurn } from "./shared/turns.ts";
+import { drawerOfTurn, turns } from "./shared/turns.ts";
 import { cashFound } from "./shared/explained.ts";
 
 /** One day in milliseconds. */
@@ -58,14 +58,16 @@ function paidElsewhere(context: Context, { id, dataHoraInicial = "", diferenca }
 /** Who else has had the drawer in his hands: what is missing need not be missing of the operator's own. */
 function whoElse(
   context: Context,
-  { id, turnoId = "", operadorNome, entradasDeOutros = [] }: FechamentoCaixaJson,
+  { id, turnoId = "", operadorNome, entradasDeOutros = [], faltouNaAbertura }: FechamentoCaixaJson,
 ): string {
+  const opener = toCents(faltouNaAbertura) > 0 && turns(context).get(turnoId).operadorNome;
   const last = lastCount(context, drawerOfTurn(context, turnoId), { except: id });
   const counter = last && (last.contadoPorNome || last.operadorNome);
   const took = entradasDeOutros.map(
     ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro`,
   );
   return [
+    ...(opener && opener !== operadorNome ? [`Quem abriu o caixa foi ${opener}. `] : []),
     ...(took.length ? [`${took.join(", ")}. `] : []),
     ...(counter && counter !== operadorNome ? [`Quem contou a gaveta antes foi ${counter}. `] : []),
   ].join("");
@@ -124,7 +126,7 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
   const others =
-    cents < 0
+    cents < 0 || toCents(faltouNaAbertura)
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")
       : paidWithOther(context, closing);
   const small = Math.max(COINS, Math.min(OF_TAKINGS * toCents(closing.apurado), WRONG_CHANGE - 1));

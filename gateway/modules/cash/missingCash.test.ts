@@ -153,10 +153,13 @@ it("cash that an accepted closing had left in the drawer", async () => {
   const shop = makeShop("opening");
   shop.sell("lia", 249);
   await shop.accept(await shop.count("lia", 249), "stays");
-  await shop.open("lia", 0);
+  await shop.open("rui", 0);
   shop.sell("lia", 50);
   await shop.count("lia", 50);
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltavam R$ 249,00 na abertura"]);
+  // Whoever counts it in the evening need not have had it in the morning.
+  const { ana } = shop.people;
+  expect(inboxOf(ana, ana.user.id!).at(-1)!.body).toContain("Quem abriu o caixa foi rui.");
 });
 
 it("cash that left the drawer, for whoever was to get it", async () => {

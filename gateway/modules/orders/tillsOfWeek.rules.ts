@@ -17,6 +17,7 @@ import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { Habits } from "./habits.ts";
 import { isRepair, stillOpen } from "./openSales.rules.ts";
+import { PaidLess } from "./paidLess.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
@@ -24,7 +25,6 @@ import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { ENTERED, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
-import { Weights } from "./weights.ts";
 
 const permission = "vendas.pedido.estorno";
 
@@ -227,7 +227,7 @@ function bookedIn(context: Context, from: string, until: string): Map<string, Ce
 joinWeek({
   permission,
   textOf: (context, from, until, note) => {
-    const [habits, weights, numbers] = [new Habits(), new Weights(), new RepeatedNumbers()];
+    const [habits, paidLess, numbers] = [new Habits(), new PaidLess(), new RepeatedNumbers()];
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
@@ -268,7 +268,7 @@ joinWeek({
         habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
         if (isRepair(sale) && hasChangedAtLast(sale, id)) habits.add("fetched", nameOf(id), cents, cents);
       }
-      for (const line of sale.produtos ?? []) weights.add(nameOf(line.userId), line, dataHoraFechamento);
+      paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
@@ -295,6 +295,6 @@ joinWeek({
     // With whoever only receives, and has taken out nothing, no customer changes his mind: salesmen are no worse than he.
     for (const [name, cents] of received)
       for (const habit of UNPAID) if (writers.has(name) || habits.has(habit, name)) habits.add(habit, name, 0, cents);
-    return [...habits.lines(context, note), ...weights.lines(context), ...numbers.lines()].join("\n");
+    return [...habits.lines(context, note), ...paidLess.lines(context, note), ...numbers.lines()].join("\n");
   },
 });
