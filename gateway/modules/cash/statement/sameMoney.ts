@@ -14,6 +14,7 @@ import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import {
   cashByBank,
+  cashGoesBack,
   inVain,
   keptInPart,
   ofLetter,
@@ -75,6 +76,7 @@ const outgoing: Weighed = [
   [1, ownBills],
   [2, ofReturn],
   [2, cashByBank],
+  [8, cashGoesBack],
   [8, ofLetter],
   [20, besideCash],
   [25, otherBills],

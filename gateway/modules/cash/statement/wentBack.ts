@@ -19,6 +19,7 @@ import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
+import { isStanding } from "../shared/movements.ts";
 import { stillOpen } from "../shared/turns.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
@@ -281,11 +282,44 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
   });
 }
 
+/** What was taken out of a drawer has left the bank instead, and the cash is still there. */
+function fromBank(asked: Asked, cash: MovimentoCaixaJson, beside: readonly MovimentoCaixaJson[] = []): void {
+  const { caixa, turnoId, gaveta, valor } = cash;
+  const place = { tipoPagamento: "DINHEIRO", turnoId, gaveta };
+  const moved = moveFor(asked.context, { ...asked.line, valor }, caixa, place).here;
+  asked.match({ movimentoCaixaIds: [moved, ...beside].map(({ id }) => id!) });
+}
+
+/** As much as the same person has paid in cash lately, before anybody has cancelled that. */
+export const cashGoesBack: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const movements = context.records(MovimentoCaixaSchema);
+  const paid = movements
+    .list({
+      match: { valor: -line.valor!, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO"] },
+      conditions: around([line.data!], WIDE.movement, 1),
+    })
+    .filter(isStanding);
+  const [payment] = ofSender(context, line, paid, ({ pessoaNome }) => pessoaNome).toReversed();
+  return (
+    payment && {
+      question:
+        `${asked.money()} vieram de ${payment.pessoaNome} em dinheiro (${onDay(payment.createdAt)}), e voltam agora:` +
+        " a conta fica de novo em aberto, e o dinheiro fica no caixa.",
+      about: [payment.id],
+      agree() {
+        takeBack(context, payment, `Voltou: ${line.descricao}`);
+        fromBank(asked, movements.get(movements.get(payment.id!).reversedById!));
+      },
+    }
+  );
+};
+
 /** Money that a customer had paid in cash and gets back by the bank: his cash stays in the drawer. */
 export const cashByBank: Recogniser = (asked) => {
   const { context, line, paid } = asked;
   return cashStill(asked).flatMap(([cash, ...here]) => {
-    const { caixa, turnoId, gaveta, pessoaId, pessoaNome, planoContaId, planoContaNome } = cash!;
+    const { pessoaId, pessoaNome, planoContaId, planoContaNome } = cash!;
     const all = -toCents(sum([cash!, ...here].map(({ valor }) => valor)));
     const kept = all - paid;
     // What went back by the bank alone leaves the cash to whom it was given.
@@ -298,11 +332,9 @@ export const cashByBank: Recogniser = (asked) => {
         ` o dinheiro ficou no caixa.${kept ? ` Os outros ${asked.money(kept)} ficam com a empresa.` : ""}`,
       about: [cash!.id, ...here.map(({ id }) => id)],
       agree() {
-        const place = { tipoPagamento: "DINHEIRO", turnoId, gaveta };
-        const moved = moveFor(context, { ...line, valor: cash!.valor }, caixa, place).here;
         const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
         const rest = kept ? [launch(context, line, said, { amount: kept, key: `${line.id}-${newId()}` })] : [];
-        asked.match({ movimentoCaixaIds: [moved, ...here, ...rest].map(({ id }) => id!) });
+        fromBank(asked, cash!, [...here, ...rest]);
       },
     };
   });
