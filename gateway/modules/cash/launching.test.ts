@@ -1781,17 +1781,18 @@ it.each([
 it("cash that goes back by Pix before its payment is cancelled stays in the drawer, and is owed again", async () => {
   const bank = makeBank();
   const debt = owe("rec", `Eulália ${newId()}`, 890);
-  const { pessoaNome } = titles(ana).get(debt);
+  const { pessoaId, pessoaNome } = titles(ana).get(debt);
+  const former = owe("rec", "Outra", 890, { pessoaId, pessoaNome });
   joinTurn(ana);
+  const inCash = { valor: 890, tipoPagamento: "DINHEIRO", caixaId: accountOf(ana).id };
+  bookPayment(ana, former, { id: newId(), ...inCash, dataHora: startOf(ago(9)) });
   const held = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "DINHEIRO" });
   const before = held();
-  bookPayment(ana, debt, { id: newId(), valor: 890, tipoPagamento: "DINHEIRO", caixaId: accountOf(ana).id });
+  bookPayment(ana, debt, { id: newId(), ...inCash });
   await bank.says([0, -890, `PIX ENVIADO ${pessoaNome}`]);
   expect(await launched(bank, -890)).toMatch(/em dinheiro.*de novo em aberto, e o dinheiro fica no caixa/);
-  expect([await launched(bank, -890, "SIM"), held() - before, bank.balance(), isPaid(debt)]).toEqual([
-    ...["done", 890_00, -890_00],
-    false,
-  ]);
+  expect([await launched(bank, -890, "SIM"), held() - before, bank.balance()]).toEqual(["done", 890_00, -890_00]);
+  expect([isPaid(former), isPaid(debt)]).toEqual([true, false]);
 });
 
 it("a boleto of a known supplier pays no part of another bill, and half of one is paid by a transfer", async () => {

@@ -298,9 +298,10 @@ export const cashGoesBack: Recogniser = (asked) => {
     .list({
       match: { valor: -line.valor!, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO"] },
       conditions: around([line.data!], WIDE.movement, 1),
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     })
     .filter(isStanding);
-  const [payment] = ofSender(context, line, paid, ({ pessoaNome }) => pessoaNome).toReversed();
+  const [payment] = ofSender(context, line, paid, ({ pessoaNome }) => pessoaNome);
   return (
     payment && {
       question:
