@@ -1776,6 +1776,8 @@ it.each([
     toCents(cash),
     toCents(pix + back),
   ]);
+  await bank.says([1, back, `PIX ENVIADO ${pessoaNome}`]);
+  expect(await launched(bank, back)).not.toMatch(/ficou no caixa/);
 });
 
 it("cash that goes back by Pix before its payment is cancelled stays in the drawer, and is owed again", async () => {

@@ -30,7 +30,7 @@ import { knownIn, maybeIn, ofSender } from "./people.ts";
 import { isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
-import { takeBack } from "./takingBack.ts";
+import { movedHere, takeBack } from "./takingBack.ts";
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
@@ -276,17 +276,19 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
     })
     .filter(({ source, reversesId, reversedById }) => (reversesId || source === "DEVOLUCAO") && !reversedById);
   const own = ofSender(context, line, withoutLines(context, back), ({ pessoaNome }) => pessoaNome);
+  const isThere = ({ id = "", tipoPagamento, turnoId }: MovimentoCaixaJson) =>
+    tipoPagamento === "DINHEIRO" && stillOpen(context, turnoId) && !movedHere(context, id).length;
   return [...Map.groupBy(own, ({ sourceId }) => sourceId).values()].flatMap((all) => {
-    const cash = all.find(({ tipoPagamento, turnoId }) => tipoPagamento === "DINHEIRO" && stillOpen(context, turnoId));
+    const cash = all.find(isThere);
     return cash ? [[cash, ...all.filter(({ caixa }) => caixa === line.caixaId)]] : [];
   });
 }
 
 /** What was taken out of a drawer has left the bank instead, and the cash is still there. */
 function fromBank(asked: Asked, cash: MovimentoCaixaJson, beside: readonly MovimentoCaixaJson[] = []): void {
-  const { caixa, turnoId, gaveta, valor } = cash;
-  const place = { tipoPagamento: "DINHEIRO", turnoId, gaveta };
-  const moved = moveFor(asked.context, { ...asked.line, valor }, caixa, place).here;
+  const { id: sourceId, caixa, turnoId, gaveta, valor } = cash;
+  const how = { tipoPagamento: "DINHEIRO", turnoId, gaveta, sourceId, key: newId() };
+  const moved = moveFor(asked.context, { ...asked.line, valor }, caixa, how).here;
   asked.match({ movimentoCaixaIds: [moved, ...beside].map(({ id }) => id!) });
 }
 
