@@ -45,7 +45,7 @@ export const boletoColumns = [
   { name: "situacao", caption: "Situação", width: 166 },
   { name: "numero", caption: "Número", width: 90, alignment: "right" as const },
   { name: "banco", caption: "Carteira", width: 170 },
-  { name: "vencimento", caption: "Vencimento", type: "date", width: 110 },
+  { name: "vencimento", caption: "Vencimento", type: "date", width: 110, onCard: true },
   { name: "valor", caption: "Valor", type: "currency", width: 110 },
 ];
 
@@ -59,7 +59,7 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
       filterModule: "boleto",
       findGridColumns: [
         ...boletoColumns.slice(0, 2),
-        { name: "pessoaNome", caption: "Cliente", width: "*", minWidth: 160 },
+        { name: "pessoaNome", caption: "Cliente", width: "*", minWidth: 160, onCard: "title" },
         ...boletoColumns.slice(2),
         { name: "origem", caption: "Origem", width: 140 },
         { name: "remessaNumero", caption: "Remessa", width: 90 },
