@@ -26,6 +26,7 @@ import { bounded, during } from "./shared/balances.ts";
 import { compare, withLines } from "./shared/counted.ts";
 import { closings, inHand, mustHold } from "./shared/drawer.ts";
 import { EXPLAINED, isOtherKind } from "./shared/explained.ts";
+import { pixShown } from "./shared/shownByBank.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
@@ -36,6 +37,16 @@ rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context)
     counted[field] = apuracoes.find((entry) => entry.modalidade === modalidade)?.informado;
   return { fechamentoCaixa: closeTurn(context, counted, obs) };
 });
+
+/** With the Pix that nobody has counted, though the bank shows it: accepted, it is no loss. */
+function withPixShown(context: Context, closing: FechamentoCaixaJson): FechamentoCaixaJson {
+  const shown = closing.situacao === "PENDENTE" ? pixShown(context, closing) : 0;
+  return shown ? { ...closing, pixNoBanco: fromCents(shown) } : closing;
+}
+
+rule(method.get, (request, context, generic) => ({
+  fechamentoCaixa: withPixShown(context, generic(request).fechamentoCaixa!),
+}));
 
 rule(method.caixasDeixados, (_request, context) => ({
   caixas: leftTurns(context).map(({ isForgotten: esquecido, ...turno }) => ({
@@ -174,7 +185,7 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
 );
 
 rule(method.valeDiferenca, async ({ id = "" }, context) => {
-  const closing = closings(context).get(id);
+  const closing = withPixShown(context, closings(context).get(id));
   // A rejected turn is counted again: with two signatures one shortage would be owed twice.
   if (closing.situacao === "REJEITADO")
     throw invalid(`O fechamento nº ${closing.numero} foi rejeitado. O vale sai com a nova contagem.`);

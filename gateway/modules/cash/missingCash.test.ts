@@ -4,7 +4,7 @@ import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
+import { closingNotes, shortageOf } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
@@ -284,6 +284,8 @@ it.each(["before", "after"])(
       expect(await bank.lines("CONCILIADO")).toHaveLength(2);
     };
     if (when === "before") await bankSays();
+    // Whoever accepts it is asked only about what the bank doesn't show.
+    expect(shortageOf(await shop.closing(closing.id))).toBe(when === "before" ? 45 : 90);
     await shop.accept(closing, "stays", { lancaFalta: true });
     if (when === "after") await bankSays();
     expect(balanceOf(ana, bank.caixaId)).toBe(90_00);

@@ -33,9 +33,9 @@ const LONGEST_SHIFT = 12 * 3_600_000;
 export const isOfEarlierShift = ({ inicio = "" }: TurnoCaixaJson): boolean =>
   dayOf(inicio) < today() && Date.now() - Date.parse(inicio) > LONGEST_SHIFT;
 
-/** What somebody still has to answer for: the shortage, without what was explained since. */
-export const shortageOf = ({ diferenca, explicacoes = [] }: FechamentoCaixaJson): number =>
-  Math.max(0, toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(diferenca)) / 100;
+/** What somebody still has to answer for: the shortage, without what the bank shows and what was explained since. */
+export const shortageOf = ({ diferenca, pixNoBanco, explicacoes = [] }: FechamentoCaixaJson): number =>
+  Math.max(0, toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(diferenca) - toCents(pixNoBanco)) / 100;
 
 const cashLine = ({ apuracoes }: FechamentoCaixaJson) => apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
 
@@ -63,7 +63,7 @@ const isUncounted = (line: ApuracaoJson): boolean => {
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
-  const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [] } = closing;
+  const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [], pixNoBanco } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
   const uncounted = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isUncounted) : [];
   return [
@@ -95,6 +95,9 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ({ valor, moeda, contaNome }) =>
         `${formataDinheiro(valor, moeda)} em dinheiro estão em ${contaNome}, fora desta contagem. Confira as notas.`,
     ),
+    ...(pixNoBanco
+      ? [`${formataDinheiro(pixNoBanco)} em Pix não foram contados, mas o banco mostra que entraram: isto não falta.`]
+      : []),
     ...uncounted
       .filter(({ apurado }) => toCents(apurado) > 0)
       .map(
