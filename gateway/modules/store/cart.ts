@@ -22,6 +22,7 @@ import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalog
 import { partsInStock } from "../stock/shared/kits.ts";
 import { freeOf } from "../stock/shared/sellable.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
+import { isAsked } from "./visits.ts";
 
 export const FROM_STORE = "loja";
 const MOST_LINES = 100;
@@ -173,9 +174,12 @@ export const isPromised = (context: Context, id = ""): boolean =>
     .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } })
     .some(mayBePaid);
 
-/** The cart with today's prices for viewing, unless it may be being paid. */
+/** Whether the buyer has done his part: he may be paying, or has to open the link that confirms his order. */
+export const isAgreed = (context: Context, id = ""): boolean => isPromised(context, id) || isAsked(context, id);
+
+/** The cart with today's prices for viewing, unless its buyer has agreed to those that it has. */
 export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson =>
-  cart.situacao !== "PENDENTE" || isPromised(context, cart.id) ? cart : changeCart(context, store, cart.id!);
+  cart.situacao !== "PENDENTE" || isAgreed(context, cart.id) ? cart : changeCart(context, store, cart.id!);
 
 // --- Stock
 

@@ -17,7 +17,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import {
   documentLabel,
   documentPath,
@@ -52,26 +52,27 @@ import { changeCart, demandStock, lookAtCart, withItem, isPromised } from "./car
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
-  CONFIRMED,
+  confirmedText,
   demandOffered,
   demandReady,
   findCheckout,
   hasDeliveryChoice,
+  isFree,
   isOwner,
-  keepVisit,
   mayChooseDelivery,
   mayPayPart,
+  NOTHING,
   OFFLINE,
   takesOffline,
   storeOfOrder,
   sumText,
-  visitOf,
   withDocument,
   type Checkout,
 } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
 import { missingGoods } from "../stock/shared/sellable.ts";
 import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
+import { keepVisit, visitOf } from "./visits.ts";
 import { delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { readState } from "../cities/shared/states.ts";
 import { newCart, shippingAnswer } from "./store.rules.ts";
@@ -331,6 +332,12 @@ function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson):
   return order;
 }
 
+/** Refuses what is no longer the amount that the buyer saw. */
+function demandSeen(amount: Cents, seen?: number): void {
+  if (seen !== undefined && toCents(seen) !== amount)
+    throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
+}
+
 function demandExpected(
   context: Context,
   order: PedidoJson,
@@ -339,8 +346,7 @@ function demandExpected(
 ): number | undefined {
   const part = Number(value) || undefined;
   const amount = amountFor(context, order, method, part);
-  if (Number(expectedValue) && toCents(expectedValue) !== amount)
-    throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
+  demandSeen(amount, expectedValue || undefined);
   return part && toCents(part) === amountFor(context, order, method) ? undefined : part;
 }
 
@@ -441,13 +447,15 @@ checkoutRule(StoreCheckoutService.method.forgetCard, ({ cardId = "", deviceId },
 
 checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
   const { context, store } = checkout;
-  if (!store || request.formaPagamentoId !== OFFLINE || !takesOffline(store, checkout.order))
+  const isNothing = request.formaPagamentoId === NOTHING;
+  if (!store || !(isNothing || (request.formaPagamentoId === OFFLINE && takesOffline(store, checkout.order))))
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
   const { offline, waitsFor } = visitOf(context, checkout.order.id);
   // Confirmed already: a double click, or a retry after a lost answer.
   if (offline && !waitsFor) return { status: "offline_confirmed", message: offline };
   return context.transaction(() => {
     const cart = demandPayable(checkout, request);
+    demandSeen(toCents(cart.valorTotal), isNothing ? 0 : request.expectedValue || undefined);
     demandStock(context, store, cart);
     countUnpaid(context, cart.id!, request.captchaToken);
     const message = buyerOf(context) ? placeOrder(context, cart.id!) : askBuyer(context, store, cart);
@@ -540,7 +548,7 @@ function tell(context: Context, id: string): void {
   const body = [
     order.pessoa?.nome,
     total,
-    order.situacao !== "FECHADO" && "ainda não pago",
+    order.situacao !== "FECHADO" && !isFree(order) && "ainda não pago",
     missing.length && `Sem estoque: ${missing.join(", ")}`,
   ]
     .filter(Boolean)
@@ -561,9 +569,11 @@ function tell(context: Context, id: string): void {
   const payment =
     order.situacao === "FECHADO"
       ? "O pagamento foi confirmado."
-      : visitOf(context, id).offline
-        ? "O pagamento será feito na retirada ou na entrega."
-        : "Falta só o pagamento: abra o pedido e escolha como quer pagar.";
+      : isFree(order)
+        ? "Não há nada a pagar."
+        : visitOf(context, id).offline
+          ? "O pagamento será feito na retirada ou na entrega."
+          : "Falta só o pagamento: abra o pedido e escolha como quer pagar.";
   const text = `${shortGreeting(nome)}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${payment}`;
   sendMail(context, {
     to: email,
@@ -605,7 +615,7 @@ joinSales("store", {
     if (!before && order.convertidoDeId) {
       const visit = visitOf(context, order.convertidoDeId);
       // If the staff converted the cart, the buyer need not confirm it.
-      keepVisit(context, order.id!, visit.waitsFor ? { ...visit, offline: CONFIRMED, waitsFor: "" } : visit);
+      keepVisit(context, order.id!, visit.waitsFor ? { ...visit, offline: confirmedText(order), waitsFor: "" } : visit);
       context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
     }
     const { callbackUrl } = visitOf(context, order.id);

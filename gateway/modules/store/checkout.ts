@@ -25,7 +25,6 @@ import { methodIn } from "../../../src/modules/orders/shared/payments.ts";
 import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { orders, successorOf } from "../orders/shared/orders.ts";
@@ -39,33 +38,7 @@ import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "
 import { isStoreOpen } from "./shared/stores.ts";
 import { delivers, handsOver } from "./shipping.ts";
 import { withServiceFee } from "../orders/shared/serviceFee.ts";
-
-// --- The visit
-
-const VISIT = "gateway.CheckoutVisit";
-
-/** Data of a checkout that are stored beside the document. */
-export interface Visit {
-  /** Id of the browser in which the customer typed his data, and which alone can read them in full. */
-  deviceId?: string;
-  /** Id of another browser that has set the delivery address, if the customer had not. */
-  deliveryDeviceId?: string;
-  /** Message to a buyer who pays at the pickup or on delivery. */
-  offline?: string;
-  /** E-mail address to which the confirmation link was sent; until it is opened, the cart is no order. */
-  waitsFor?: string;
-  /** Address of another system to notify of the payment. */
-  callbackUrl?: string;
-  /** Ids of carts that were split off for separate payment. */
-  parts?: string[];
-  /** Id of the chosen payment method. */
-  paymentId?: string;
-}
-
-export const visitOf = ({ store, orgId }: Context, id = ""): Visit =>
-  (store.get(VISIT, orgId, id)?.data ?? {}) as Visit;
-export const keepVisit = (context: Context, id: string, visit: Visit): void =>
-  context.store.put(VISIT, context.orgId, { id, data: { ...visitOf(context, id), ...visit } as JsonObject });
+import { keepVisit, visitOf } from "./visits.ts";
 
 // --- The document
 
@@ -104,8 +77,12 @@ export function findCheckout(
   return { context, order: withServiceFee(context, order), store: storeOfOrder(context, order) };
 }
 
-/** Message for orders that are paid at the pickup or on delivery. */
-export const CONFIRMED = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
+/** Whether nothing is to be paid, as with a coupon for all of it. */
+export const isFree = ({ valorTotal }: PedidoJson): boolean => !toCents(valorTotal);
+
+/** Message for orders that are not paid online. */
+export const confirmedText = (order: PedidoJson): string =>
+  `Pedido confirmado. ${isFree(order) ? "Não há nada a pagar." : "O pagamento será realizado na retirada ou na entrega."}`;
 
 /** Message until the buyer has confirmed the order. */
 export const waitingText = (address: string): string =>
@@ -227,6 +204,8 @@ const online = ["PIX", "CARTAO CREDITO", "BOLETO"];
 /** Types of payment at the counter or on delivery. */
 const atPickup = new Set(["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO", "PIX"]);
 export const OFFLINE = "offline";
+/** Id of the choice in place of the payment methods, when nothing is to be paid. */
+export const NOTHING = "nothing";
 
 const isReady = ({ tipoPagamento, integration }: PaymentMethodJson) =>
   tipoPagamento !== "PIX" || Boolean(integration?.gatewayPix?.chavePix);
@@ -258,6 +237,8 @@ export function demandOffered(order: PedidoJson, store: EcommerceJson | undefine
 export const takesOffline = (store: EcommerceJson | undefined, { delivery }: PedidoJson): boolean =>
   store?.paymentMode === "PAYMENT_MODE_OFFLINE" ||
   (store?.paymentMode === "PAYMENT_MODE_BOTH" && !delivery?.carrierService);
+
+const nothingToPay: CheckoutMethodJson = { formaPagamentoId: NOTHING, nome: "Nada a pagar", offline: true, value: 0 };
 
 function methodsFor(
   context: Context,
@@ -401,7 +382,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const isPayable = order.situacao === "PENDENTE" && owedCents(order, { withEntered: true }) > 0;
   const { methods, obstacle } = isPayable
     ? methodsFor(context, order, isCart ? store : undefined)
-    : { methods: [], obstacle: "" };
+    : { methods: isCart && order.situacao === "PENDENTE" && isFree(order) ? [nothingToPay] : [], obstacle: "" };
   const { offline, waitsFor, paymentId } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {

@@ -33,14 +33,15 @@ import {
   cartOf,
   changeCart,
   FROM_STORE,
-  isPromised,
+  isAgreed,
   lookAtCart,
   publicCart,
   withItem,
   withoutItem,
   withQuantity,
 } from "./cart.ts";
-import { demandReady, keepVisit, visitOf, withDocument } from "./checkout.ts";
+import { demandReady, withDocument } from "./checkout.ts";
+import { keepVisit, visitOf } from "./visits.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, isStoreOpen, slugOfStore, type StorePlace } from "./shared/stores.ts";
@@ -294,8 +295,8 @@ storeRule(StoreService.method.joinCart, ({ cartId }, { context, record }) =>
       const part = orders(context).find(id);
       return part?.tipo === "cart" && part.situacao === "PENDENTE";
     });
-    const waiting = parts.filter((id) => isPromised(context, id));
-    if (cart.situacao === "PENDENTE" && !isPromised(context, cart.id))
+    const waiting = parts.filter((id) => isAgreed(context, id));
+    if (cart.situacao === "PENDENTE" && !isAgreed(context, cart.id))
       for (const id of parts.filter((part) => !waiting.includes(part))) {
         const { produtos, servicos, pessoa, cupomCodigo } = cartOf(context, record, id);
         cancelOrder(context, id, `Voltou ao carrinho nº ${cart.numero}`, null);

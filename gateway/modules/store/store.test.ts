@@ -728,6 +728,45 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
   });
 });
 
+it("keeps what a buyer has ordered at the price that he saw until he opens his link, and takes an order that costs nothing", async () => {
+  const usual = visitor;
+  visitor = new Context(shop.store, { ip: "10.0.0.4" });
+  const wine = ana.records(ProdutoSchema).get("vinho");
+  const priced = (valorUnitario: number) => ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario });
+  const confirm = async (id: string, email: string, more: object) => {
+    const guest = new Context(shop.store, { ip: email });
+    const request = { deviceId: DEVICE, ...pickup, pessoa: { ...rita, email }, ...more };
+    await shop.call(guest, "POST", `/public/checkout/loja/${id}/offline`, request);
+    const link = mailsTo(shop.store, email).find(({ subject }) => subject.includes("confirme"))!.action!.path;
+    return () =>
+      pay<CheckoutDataJson>(id, "/confirm", { token: new URL(link, "http://x").searchParams.get("confirma") });
+  };
+  const cart = await add("cachaca", {}, (await add("vinho")).id);
+  const selections = [{ lineId: cart.produtos![0].id, itemType: "product" }];
+  const { newCart } = await call<SplitCartResponseJson>("/cart/split-selection", { cartId: cart.id, selections });
+  priced(70);
+  const seen = { formaPagamentoId: "offline", expectedValue: 58 };
+  expect(await outcome(confirm(newCart!.id!, "a@x.example", seen))).toMatch("VALOR_MUDOU");
+  const open = await confirm(newCart!.id!, "a@x.example", { ...seen, expectedValue: 70 });
+  priced(80);
+  expect((await look(newCart!.id!)).pedido!.valorTotal).toBe(70);
+  expect((await call<JoinCartResponseJson>("/cart/join", { cartId: cart.id })).cart!.produtos).toHaveLength(1);
+  expect((await open()).pedido).toMatchObject({ tipo: "ped", situacao: "PENDENTE", valorTotal: 70 });
+  ana.records(ProdutoSchema).update("vinho", wine);
+
+  const gift = { nome: "Presente", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, cumulativo: true } as const;
+  ana.records(DescontoSchema).create({ ...gift, descontoPercentual: 100, coupon: { code: "PRESENTE" } });
+  const { id = "" } = await add("vinho");
+  await call("/coupon/validate", { cartId: id, code: "PRESENTE" });
+  const [method, ...others] = (await look(id)).paymentMethods!;
+  expect([method!.nome, others]).toEqual(["Nada a pagar", []]);
+  const nothing = { formaPagamentoId: method!.formaPagamentoId };
+  expect(await outcome(confirm((await add("vinho")).id!, "b@x.example", nothing))).toMatch("VALOR_MUDOU");
+  const { pedido, offlineConfirmation } = await (await confirm(id, "c@x.example", nothing))();
+  expect([pedido!.tipo, offlineConfirmation!.description]).toEqual(["ped", "Pedido confirmado. Não há nada a pagar."]);
+  visitor = usual;
+});
+
 it("tells a guest what is taken off the order that he pays a part of, and nothing of a delivery when he fetches it", async () => {
   const email = "olga@x.example";
   const { id: cartId = "" } = await add("mel", {}, (await add("vinho")).id);

@@ -14,7 +14,8 @@ import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { CONFIRMED, keepVisit, visitOf, waitingText } from "./checkout.ts";
+import { confirmedText, isFree, waitingText } from "./checkout.ts";
+import { keepVisit, visitOf } from "./visits.ts";
 
 const PURPOSE = "store-order";
 const KIND = "gateway.UnpaidOrder";
@@ -67,10 +68,11 @@ export function placeOrder(context: Context, cartId: string): string {
   const { store, orgId } = context;
   // A whole office, or all guests in the shop's own network, may order from one address: whoever confirms is no stranger.
   forgetPace(mailsOf(context, store.get(KIND, orgId, cartId)?.data.ip));
+  const message = confirmedText(orders(context).get(cartId));
   orderFromCart(context, cartId, (order) =>
-    keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: CONFIRMED, waitsFor: "" }),
+    keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: message, waitsFor: "" }),
   );
-  return CONFIRMED;
+  return message;
 }
 
 /** Sends the confirmation link; answers the message for the page. */
@@ -88,13 +90,14 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
       minutes: HOURS * 60,
       text: "Muitos e-mails em um dia. Pague este pedido agora, ou fale com a loja.",
     });
-  keepVisit(context, id, { offline: message, waitsFor: address });
+  const waitsUntil = new Date(Date.now() + HOURS * HOUR).toISOString();
+  keepVisit(context, id, { offline: message, waitsFor: address, waitsUntil });
   const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24, same: id, to: address });
   const name = storeInfo?.storeName ?? "Loja";
   sendMail(context, {
     to: address,
     subject: `${name}: confirme o seu pedido`,
-    text: `${shortGreeting(nome)}!\n\nAlguém fez com este e-mail um pedido para pagar na retirada ou na entrega. Se foi você, confirme: só então separamos os itens.\n\nSe não foi, ignore esta mensagem. O link vale por ${HOURS} horas.`,
+    text: `${shortGreeting(nome)}!\n\nAlguém fez com este e-mail um pedido${isFree(cart) ? "" : " para pagar na retirada ou na entrega"}. Se foi você, confirme: só então separamos os itens.\n\nSe não foi, ignore esta mensagem. O link vale por ${HOURS} horas.`,
     action: { text: "Confirmar o pedido", path: `/loja/${storeSlug}/pedido/${id}?confirma=${token}` },
   });
   return message;
