@@ -538,3 +538,38 @@ it("calls once for each R$ 50 that wrong change comes to", async () => {
   }
   expect(called).toBe(3);
 });
+
+it("takes a debt that the owner has received by Pix at the till for no surplus, and for nothing that she has to count", async () => {
+  const account = ana
+    .records(CaixaSchema)
+    .create({ nome: "Outro banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const receive = (key: string) =>
+    postMovement(ana, {
+      source: "TITULO",
+      sourceId: key,
+      key,
+      tipoPagamento: "PIX",
+      descricao: "Conta",
+      account,
+      amount: 211_80,
+    });
+  const results: unknown[] = [];
+  // Counted with the slips; seen in the bank only; counted, while cash was missing.
+  for (const [index, [dinheiro, pix]] of [
+    [10, 211.8],
+    [10, 0],
+    [0, 211.8],
+  ].entries()) {
+    sell(`beside ${index}`, 10_00, "DINHEIRO");
+    receive(`debt ${index}`);
+    const { id, apurado, diferenca } = await closeTill(dinheiro, { pix });
+    results.push([apurado, diferenca]);
+    await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true });
+  }
+  expect(results).toEqual([
+    [221.8, 0],
+    [10, 0],
+    [221.8, -10],
+  ]);
+  expect(balanceOf(ana, account)).toBe(3 * 211_80);
+});

@@ -5,13 +5,18 @@ import type {
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
 import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
-import { kindOf, sumsOf } from "./fit.ts";
+import { daySpan } from "../../../core/zone.ts";
+import { during } from "./balances.ts";
+import { lastCount } from "./drawer.ts";
+import { kindOf, misfit, sumsOf } from "./fit.ts";
 import { enteredByOffice } from "./office.ts";
-import { totalsOf, turnIds } from "./turns.ts";
+import { drawerOf, totalsOf, turnIds } from "./turns.ts";
 
 /** What went back or was entered again in a turn, by what was counted: `ofOthers` are corrections of payments that others had counted. */
 interface Doubtful {
@@ -59,6 +64,31 @@ export function foundIn(
 }
 
 /**
+ * What customers have paid for debts since the last count, and no turn has: whoever may change debts also enters what she sees in the bank, or has
+ * the till herself and receives it there. By what it is counted as.
+ */
+function paidBeside(context: Context, turn: TurnoCaixaJson): Map<string, MovimentoCaixaJson[]> {
+  const { operadorId, inicio = "", fim } = turn;
+  const since = lastCount(context, drawerOf(turn), { before: fim })?.dataHoraFinal ?? "";
+  // Money of a former day was there before anybody has opened the till.
+  const start = new Date(daySpan(dayOf(inicio))!.start).toISOString();
+  const all = context.records(MovimentoCaixaSchema).list({
+    match: { source: "TITULO", turnoId: "", ...(operadorId && { userId: operadorId }) },
+    conditions: during(["GT", since > start ? since : start], ["LTE", fim ?? new Date()]),
+  });
+  const paid = all.filter(
+    ({ userId, tipoPagamento, valor, caixaTipoMoeda, reversesId, reversedById }) =>
+      userId &&
+      kindOf(tipoPagamento) !== "DINHEIRO" &&
+      toCents(valor) > 0 &&
+      !isForeign(caixaTipoMoeda) &&
+      !reversesId &&
+      !reversedById,
+  );
+  return Map.groupBy(paid, ({ tipoPagamento }) => kindOf(tipoPagamento));
+}
+
+/**
  * What the turn has of each type, without the doubtful slips that nobody has counted. As a surplus, one that nobody has taken out
  * would stand for cash that is missing. `ofOffice` is for `withoutOffice`.
  */
@@ -89,5 +119,14 @@ export function slipsOf(
         voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
   }
+  if ([...found].some(([kind, cents]) => kind !== "DINHEIRO" && cents > 0))
+    for (const [kind, paid] of paidBeside(context, turn)) {
+      const fitWith = (cents: Cents) => misfit(new Map(found).set(kind, (found.get(kind) ?? 0) - cents));
+      const [, seen] = [...sumsOf(paid)].reduce((best, one) => (fitWith(one[0]) < fitWith(best[0]) ? one : best));
+      for (const { tipoPagamento = "", valor } of seen) {
+        totals.set(tipoPagamento, (totals.get(tipoPagamento) ?? 0) + toCents(valor));
+        found.set(kind, (found.get(kind) ?? 0) - toCents(valor));
+      }
+    }
   return { totals, voltaram, ofOffice: enteredByOffice(context, turn, { operatorId, leftOut }) };
 }
