@@ -25,7 +25,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { startOf, today } from "../src/core/money/days.ts";
 import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
-import type { Context } from "./core/context.ts";
+import { Context } from "./core/context.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 import { tellWeek, type Note } from "./core/weekWord.ts";
 import { inboxOf } from "./core/notifications.ts";
@@ -1276,6 +1276,17 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   ]);
 });
 
+it("whoever may do all reads what was done with her short code, and nothing of what she has done after her password", () => {
+  const session = { id: "till", userId: "loja.admin", deviceId: "till", createdAt: 0, lastSeen: 0 };
+  const entry = { what: "Devolução nº 4711", actionUrl: "/devolucoes", amount: 120_00, isUsual: true };
+  for (const isByCode of [false, true]) {
+    tellTakenBack(new Context(boss.store, { ...boss.caller, session: { ...session, isByCode } }), entry);
+    const told = inboxOf(boss, "loja.admin").filter(({ body }) => body!.includes("4711"));
+    const title = /^Com o seu código do caixa: R\$\s120,00 em devoluções/;
+    expect(told).toEqual(isByCode ? [expect.objectContaining({ title: expect.stringMatching(title) as string })] : []);
+  }
+});
+
 it("what comes to a notice that nobody has opened yet is not told again in the word of the week", async () => {
   const start = Date.now() + 40 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
@@ -1558,21 +1569,6 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const previsaoEntrega = new Date(start + 80 * 86_400_000).toISOString();
   for (let order = 0; order < 5; order++)
     await post(shop.as("gina"), "/pedidos", { pedido: { produtos, pessoa: { nome: "Rita" }, previsaoEntrega } });
-  // And who weighs less where she is paid in cash.
-  const cheese = { nome: "Queijo", un: "KG", valorUnitario: 50, situacao: "ATIVO" as const };
-  boss.records(ProdutoSchema).create(cheese, "cheese");
-  for (const [by, kilos, method] of [
-    ["gina", 0.25, "cash"],
-    ["gina", 0.5, pix],
-    ["hugo", 0.5, "cash"],
-    ["hugo", 0.5, pix],
-  ] as const) {
-    const produtos = Array.from({ length: 20 }, (_, number) => ({
-      produtoId: "cheese",
-      quantidade: kilos + number / 1000,
-    }));
-    await sell(shop.as(by), { produtos }, method);
-  }
   const wordAfter = async (days: number) => {
     vi.setSystemTime(start + days * 86_400_000);
     const now = new Date().toISOString();
@@ -1581,14 +1577,11 @@ it("the word of the week has who gives offers for cash far more than colleagues"
     return words.find(({ createdAt = "" }) => createdAt >= now)?.body;
   };
   const body = await wordAfter(8);
-  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.250,31 \(\d+% do vendido\)/m);
+  expect(body).toMatch(/^Ofertas e combos: Gina R\$\s2\.134,95 \(\d+% do vendido\)/m);
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Itens tirados de vendas antes .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Vendas canceladas logo .*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Vendas da semana que continuam abertas.*: Gina R\$\s2\.928,25 \(/m);
-  expect(body).toMatch(
-    /^Recebido a menos em dinheiro .*, por Queijo: Gina R\$\s212,50 \(\d+%\), Hugo R\$\s0,00 \(0%\)$/m,
-  );
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
     /^Vendas com mais de um ano de garantia: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)/m,
@@ -1621,20 +1614,12 @@ it("what leaves a sale counts for who has taken it out, though the next customer
 const note: Note = (kind, id, data) => boss.store.put(kind, "loja", { id, data: data as JsonObject });
 
 it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {
-  const paidLess = new PaidLess();
-  const plate = (price: number) => ({ produtos: [{ nome: "Buffet", un: "KG", quantidade: 0.5, valorTotal: price }] });
-  for (let guest = 0; guest < 40; guest++)
-    for (const [name, price] of [
-      ["Ana", 24],
-      ["Ivo", 36],
-    ] as const)
-      paidLess.add(name, guest % 2 ? "cash" : "card", plate(price + (guest % 5)));
   const habits = new Habits();
   for (let sale = 0; sale < 10; sale++) {
     habits.add("left", "Ana", 9_00, 100_00);
     habits.add("left", "Ivo", 0, 100_00);
   }
-  expect([...paidLess.lines(boss, note), ...habits.lines(boss, note)]).toEqual([]);
+  expect(habits.lines(boss, note)).toEqual([]);
   // Nor does somebody hide what he does by typing a few thousand too much, or by trifles.
   for (const more of [Array<number>(2).fill(206_700_00), Array<number>(12).fill(4_90)]) {
     const others = new Habits();
@@ -1645,6 +1630,28 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
       expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/),
     ]);
   }
+});
+
+it("whose customers pay less in cash than by card is named only once that is more than before", () => {
+  const start = Date.now() + 400 * 86_400_000;
+  const week = (number: number, isKept: boolean): string[] => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + number * 7 * 86_400_000 });
+    const paidLess = new PaidLess();
+    // Children pay the small cup in cash.
+    for (let cup = 0; cup < 120; cup++)
+      for (const name of ["Ana", "Ivo"]) {
+        const [kind, isSmall] = cup % 2 ? (["cash", cup % 3 > 0] as const) : (["card", cup % 3 > 1] as const);
+        const size = isSmall || (isKept && kind === "cash" && name === "Ivo") ? [300, 15] : [500, 22];
+        paidLess.add(name, kind, { produtos: [{ nome: `Açaí ${size[0]} ml`, quantidade: 1, valorTotal: size[1] }] });
+      }
+    const lines = paidLess.lines(boss, note);
+    vi.useRealTimers();
+    return lines;
+  };
+  expect([...week(0, false), ...week(1, false)]).toEqual([]);
+  expect(week(2, true)).toEqual([
+    expect.stringMatching(/^Recebido a menos em dinheiro .*, por Açaí 500 ml: Ivo .* \(24%, antes 12%\), Ana /),
+  ]);
 });
 
 it("colleagues differ: the same one is conspicuous again after six weeks, with twice as much, or once that has added up", () => {

@@ -1,10 +1,13 @@
 /**
  * Who types less than a customer pays keeps the rest of his cash; where a card pays, there is nothing to keep. So each one's cash sales of a product
- * are held against his own card sales of it, be it weighed, sold in sizes, in parts or with discounts.
+ * are held against his own card sales of it, be it weighed, sold in sizes, in parts or with discounts. Children pay small cups in cash, so it is less
+ * in any honest shop, and each colleague has other customers: told is who gets clearly less than in his own weeks before.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fold } from "../../../src/core/format/text.ts";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, type Cents } from "../../../src/core/money/money.ts";
 import { chargedOf } from "../../../src/modules/orders/shared/totals.ts";
 import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
@@ -12,12 +15,13 @@ import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
 
-/** Children pay small cups in cash, so it is less everywhere: told is by how much it is less than at colleagues', or far less without any. */
-const [LESS, LESS_ALONE] = [0.1, 0.25];
+/** So much less is told, as a part of what it would be by card. */
+const LESS = 0.1;
 /** From so much in a week on, if it is so many times what chance would do. */
 const [OF_WEEK, BY_CHANCE] = [100_00, 3.5];
 const MOST_PIECES = 100;
 const KNOWN = "gateway.PaidLess";
+const DAYS = 35;
 
 /** What pieces were sold for. */
 interface Sold {
@@ -34,6 +38,11 @@ interface Less {
   doubt: number;
 }
 
+/** By product. */
+type Week = Record<string, Less[]>;
+
+const partOf = ({ whole, less }: Omit<Less, "name">): string => `${Math.max(0, Math.round((100 * less) / whole))}%`;
+
 const meanOf = (all: readonly Cents[]): Cents => addCents(all) / all.length;
 function varianceOf(all: readonly Cents[]): number {
   const mean = meanOf(all);
@@ -46,13 +55,18 @@ function lessOf(name: string, { cash, card }: Sold): Less {
   return { name, whole: times * price, less: Math.round(times * price - addCents(cash)), doubt };
 }
 
-/** How much less it is than at colleagues', if that is no chance. */
-function beyond(own: Less, all: readonly Less[]): Cents {
-  const others = all.filter((one) => one !== own && 4 * one.whole > own.whole);
-  const [theirs, whole] = [addCents(others.map(({ less }) => less)), addCents(others.map((one) => one.whole))];
-  const more = Math.round(own.less - (whole && own.whole * Math.max(0, theirs / whole)));
-  const least = Math.max(OF_WEEK, own.whole * (whole ? LESS : LESS_ALONE), BY_CHANCE * Math.sqrt(own.doubt));
-  return more > least ? more : 0;
+const together = (all: readonly Less[]): Omit<Less, "name"> => ({
+  whole: addCents(all.map(({ whole }) => whole)),
+  less: addCents(all.map(({ less }) => less)),
+  doubt: all.reduce((sum, { doubt }) => sum + doubt, 0),
+});
+
+/** How much less it is than it was before, if that is no chance. */
+function beyond(own: Less, before: Omit<Less, "name">): Cents {
+  const rate = own.whole / before.whole;
+  const more = Math.round(own.less - Math.max(0, rate * before.less));
+  const doubt = Math.sqrt(own.doubt + rate ** 2 * before.doubt);
+  return more > Math.max(OF_WEEK, own.whole * LESS, BY_CHANCE * doubt) ? more : 0;
 }
 
 /** "Açaí 300 ml" and "Açaí 500 ml" are one: who sells the large one may type the small one. */
@@ -77,24 +91,35 @@ export class PaidLess {
 
   /** The product of which most is missing. */
   lines({ store, orgId }: Context, note: Note): string[] {
+    const day = today();
     const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as ToldSums;
+    const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
+    const past = known.filter(([last]) => last > addDays(day, -DAYS) && last < day);
+    const week: Week = {};
     const found = [...this.products].flatMap(([key, colleagues]) => {
       const all = [...colleagues]
         .filter(([, { cash, card }]) => cash.length > 1 && card.length > 1)
-        .map(([name, sold]) => lessOf(name, sold));
-      const news = all.map((own) => ({ key: `${own.name} ${key}`, more: beyond(own, all) })).filter(({ more }) => more);
-      const missing = addCents(news.map(({ more }) => more));
-      return missing ? [{ nome: [...colleagues.values()][0]!.nome, all, news, missing }] : [];
+        .map(([name, sold]) => lessOf(name, sold))
+        .filter(({ whole }) => whole >= OF_WEEK);
+      if (all.length) week[key] = all;
+      const former = past.flatMap(([, products]) => products[key] ?? []);
+      const shares = all.flatMap((own) => {
+        const before = together(former.filter(({ name }) => name === own.name));
+        return before.whole ? [{ ...own, before, more: beyond(own, before) }] : [];
+      });
+      const missing = addCents(shares.map(({ more }) => more));
+      return missing ? [{ key, nome: [...colleagues.values()][0]!.nome, shares, missing }] : [];
     });
     const [most] = found.toSorted((one, other) => other.missing - one.missing);
-    const isNews = most?.news.map(({ key, more }) => tellsAgain(told, key, more)).includes(true);
+    const news = most?.shares.filter(({ name, more }) => more && tellsAgain(told, `${name} ${most.key}`, more)) ?? [];
     note(KNOWN, "told", told);
-    if (!isNews) return [];
-    const names = most!.all
-      .toSorted((one, other) => other.less / other.whole - one.less / one.whole)
-      .map(({ name, whole, less }) => {
-        const lacking = Math.max(0, less);
-        return `${name} ${formataDinheiro(fromCents(lacking))} (${Math.round((100 * lacking) / whole)}%)`;
+    note(KNOWN, "weeks", { ...Object.fromEntries(past), [day]: week });
+    if (!news.length) return [];
+    const names = most!.shares
+      .toSorted((one, other) => other.more - one.more)
+      .map(({ before, ...own }) => {
+        const less = formataDinheiro(fromCents(Math.max(0, own.less)));
+        return `${own.name} ${less} (${partOf(own)}, antes ${partOf(before)})`;
       });
     return [`Recebido a menos em dinheiro do que em cartão ou Pix, por ${most!.nome}: ${someOf(names)}`];
   }
