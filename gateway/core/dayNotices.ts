@@ -161,7 +161,12 @@ export function tellOfDay(
   }: DayEntry,
 ): void {
   const definition = events.get(event)!;
-  if (!user || amount <= 0 || mayHear(context, definition.trusted ?? definition.permission, user)) return;
+  if (!user || amount <= 0) return;
+  const isTrusted = mayHear(context, definition.trusted ?? definition.permission, user);
+  // Who has only typed a code at the till may have seen it there: whose code it is reads what was done with it.
+  const isByCode = isTrusted && Boolean(context.caller.session?.isByCode) && user.id === context.caller.user?.id;
+  if (isTrusted && !isByCode) return;
+  const name = isByCode ? "Com o seu código do caixa" : user.name;
   const entry = (known: JsonObject, usual: () => Cents): DayNotice => {
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
@@ -170,7 +175,7 @@ export function tellOfDay(
     const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
     const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {
-      title: `${user.name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
+      title: `${name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
       line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
       isNews: !isUsual || Boolean(hasAddedUp),
@@ -178,7 +183,7 @@ export function tellOfDay(
         cents,
         quiet,
         told: hasAddedUp ? quiet : told,
-        by: user.name ?? "",
+        by: name ?? "",
         of,
         ...(leastOfWeek && { leastOfWeek }),
         ...(payee && { paid: withPayment(known.paid, payee, words ?? payee, amount) }),
@@ -194,8 +199,8 @@ export function tellOfDay(
       },
     };
   };
-  for (const { id = "" } of audienceOf(context, definition))
-    if (id !== user.id) tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
+  for (const { id = "" } of isByCode ? [user] : audienceOf(context, definition))
+    if (isByCode || id !== user.id) tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
 }
 
 /**

@@ -26,6 +26,8 @@ interface Session {
   door?: Door;
   /** Id of the device that signed in; empty if it sent none. */
   deviceId: string;
+  /** It was opened by the short code of a till, which others may have seen. */
+  isByCode?: boolean;
   createdAt: number;
   lastSeen: number;
 }
@@ -34,10 +36,23 @@ export interface OpenSession extends Session {
   id: string;
 }
 
-export function openSession(store: Store, userId: string, deviceId = "", door: Door = "staff"): string {
+export function openSession(
+  store: Store,
+  userId: string,
+  deviceId = "",
+  door: Door = "staff",
+  isByCode = false,
+): string {
   const token = randomBytes(32).toString("base64url");
   const now = Date.now();
-  const session: Session = { userId, deviceId, createdAt: now, lastSeen: now, ...(door !== "staff" && { door }) };
+  const session: Session = {
+    userId,
+    deviceId,
+    createdAt: now,
+    lastSeen: now,
+    ...(door !== "staff" && { door }),
+    ...(isByCode && { isByCode }),
+  };
   store.put(SESSION, "", { id: sessionId(token), data: { ...session } });
   return token;
 }

@@ -39,6 +39,8 @@ export interface Arrival {
   deviceId?: string;
   machineId?: string;
   orgId?: string;
+  /** By the short code of a till. */
+  isByCode?: boolean;
 }
 
 /** The company that is opened after the sign-in. At a reseller's address, users of its clients start in their own company. */
@@ -57,14 +59,14 @@ function chosen(
 /** Opens a session for an authenticated user. */
 export function enter(context: Context, user: UserJson, arrival: Arrival): AuthLoginResponseJson {
   const { store } = context;
-  const { deviceId = "", machineId, orgId = "" } = arrival;
+  const { deviceId = "", machineId, orgId = "", isByCode } = arrival;
   demandUnblocked(user);
   noteDevice(store, user, { ...context.caller, deviceId, machineId });
   const orgs = openOrgs(store, user, deviceId);
   const org = chosen(context, orgs, user, orgId);
   if (!org) throw reasonToStayOut(context, user, deviceId, orgId);
   noteSignIn(store, user, { ...context.caller, deviceId }, org.id!);
-  const token = openSession(store, user.id!, deviceId);
+  const token = openSession(store, user.id!, deviceId, "staff", isByCode);
   return {
     user,
     orgs: orgs.map((entry) => loginModel(context, user, entry)),

@@ -232,7 +232,7 @@ rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", ac
   return context.transaction(() => {
     demandSession();
     demandEntry(context, user);
-    const answer = enter(context, user, { deviceId, orgId });
+    const answer = enter(context, user, { deviceId, orgId, isByCode: true });
     endSessions(
       store,
       sessionsOf(store, userId).filter(({ id }) => id === sessionId),

@@ -353,7 +353,8 @@ describe("a shared till", () => {
     await expect(change({ sessionId: elsewhere })).rejects.toThrow("terminou");
     await expect(change({ userId: "dona" })).rejects.toThrow("terminou");
     const { user, token, defaultOrgId } = await change({});
-    expect([user!.id, defaultOrgId, readSession(store, token!).session.deviceId]).toEqual(["caixa", "loja", "caixa1"]);
+    expect([user!.id, defaultOrgId]).toEqual(["caixa", "loja"]);
+    expect(readSession(store, token!).session).toMatchObject({ deviceId: "caixa1", isByCode: true });
     // His older session there has been replaced, and that of the colleague waits for him.
     await expect(change({})).rejects.toThrow("terminou");
     expect(readSession(store, own).user.id).toBe("gerente");
