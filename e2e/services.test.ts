@@ -96,7 +96,7 @@ it("changes 60 services at once, after their number was typed", async () => {
   await picker.getByLabel("Buscar na lista").fill("Lote");
   await picker.getByText("60 registros").waitFor();
   await picker.getByRole("checkbox").first().click();
-  await picker.getByRole("button", { name: "Incluir 60" }).click();
+  await picker.getByRole("button", { name: "Adicionar 60" }).click();
   await page.getByLabel("CNAE").fill("9511-8/00");
   await page.getByRole("button", { name: "Alterar serviços" }).click();
   await page.getByLabel("Quantidade de serviços").fill("60");
