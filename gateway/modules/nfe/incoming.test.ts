@@ -731,6 +731,29 @@ it("a dearer line for all sizes raises the price that they share, and taking it 
   ]);
 });
 
+it("names only products whose prices it has changed, for which shops print new tags", async () => {
+  const shop = companies.as("shop.admin");
+  const items = ["Café", "Chá"].map((nome, index) => {
+    const prices = { precoCusto: 10, margemLucro: 50, valorUnitario: 15 };
+    const { id: produtoId } = shop.records(ProdutoSchema).create({ nome, un: "UN", situacao: "ATIVO", ...prices });
+    return { produtoId, codigo: nome, produtoNomeNfe: nome, un: "UN", quantidade: 1, valorUnitario: [10, 12][index] };
+  });
+  const { chave } = await sendNote(items, []);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  for (const [index, item] of nfe.produtos!.entries())
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+      nfeId: nfe.id,
+      id: item.id,
+      produto: { ...item, produtoId: items[index].produtoId },
+    });
+  const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
+  const { produtos } = (await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...terms })).nfe;
+  expect(produtos!.map((item) => [item.vendaPrecoAvista, Boolean(item.entradaAlteracaoPreco)])).toEqual([
+    [15, false],
+    [18, true],
+  ]);
+});
+
 it("material that a workshop has made into tables comes back as tables, unless somebody says otherwise", async () => {
   const shop = companies.as("shop.admin");
   const item = (codigo: string, cfop: string, quantidade: number, valorUnitario: number) => {

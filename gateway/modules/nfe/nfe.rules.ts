@@ -298,7 +298,8 @@ const withTaxation = (item: NfeProdutoJson, { cfop, icmsCst, icmsAliquota }: Tri
   cfop: cfop || item.cfop,
   impostos: {
     ...item.impostos,
-    manual: true,
+    // A typed CFOP alone leaves the taxes to the product's profile, as in the form of one item.
+    ...((icmsCst || icmsAliquota !== undefined) && { manual: true }),
     icms: {
       ...item.impostos?.icms,
       cst: icmsCst || item.impostos?.icms?.cst,

@@ -90,7 +90,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
   const acrescimo = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo);
   const onCredit = product.precoVendaAprazo || parent?.precoVendaAprazo;
-  return {
+  const next: NfeProdutoJson = {
     ...item,
     custo: cost,
     margemLucro: margin,
@@ -107,9 +107,12 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAvistaAnterior: today,
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,
     vendaPrecoAtacadoAnterior: product.precoVendaAtacado || parent?.precoVendaAtacado,
-    entradaAlteracaoPreco: true,
     entradaPrecoCalculado: !Number(item.vendaPrecoAvista),
   };
+  // Shops print new price tags by this.
+  const isNew = (member: PriceMember) =>
+    Number(next[PRICES[member]]) > 0 && next[PRICES[member]] !== next[`${PRICES[member]}Anterior`];
+  return { ...next, entradaAlteracaoPreco: priceMembers.some(isNew) };
 }
 
 /** Fills in a missing NCM, without which the product cannot be sold with a note. */
@@ -443,6 +446,7 @@ function accepted(
     custoIcms: each(icms?.stValor, icms?.stFcpValor),
     custoIpi: each(ipi?.valor),
     custoDespesasOperacionais: each(item.valorFrete, item.valorSeguro, item.valorOutrasDespesas),
+    entradaAlteracaoPreco: false,
   };
   const product =
     !staysOut(item, naturezaOperacao) && item.produtoId
