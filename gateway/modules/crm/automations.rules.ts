@@ -135,6 +135,8 @@ interface Task {
   /** Rules that led to this task and cannot act again, which prevents endless loops. */
   chain: string[];
   mark?: string;
+  /** Whether the rule acts anew each time the deal comes to the stage, so that an e-mail of an earlier time is not due anymore. */
+  isForEachStay?: boolean;
   dueAt: string;
   /** Id of the run to which e-mails belong that wait for their hour. */
   runId?: string;
@@ -158,8 +160,13 @@ const contentOf = ({ actions: todo }: RuleJson) => JSON.stringify(todo);
 /** Rules that are acting now, to be noted in the tasks of deals that they move. */
 let chain: string[] = [];
 
-const standsAt = ({ status, dealData }: MessageJson, { triggerType }: Task): string =>
-  [status, dealData?.pipelineId, dealData?.stageId, triggerType === STUCK && dealData?.stageEnteredAt].join("|");
+const standsAt = ({ status, dealData }: MessageJson, { triggerType, isForEachStay }: Task): string =>
+  [
+    status,
+    dealData?.pipelineId,
+    dealData?.stageId,
+    (triggerType === STUCK || Boolean(isForEachStay)) && dealData?.stageEnteredAt,
+  ].join("|");
 
 /** The mark by which a rule acts once for a deal, and the one for each of the deal's stays in a stage. */
 const marksOf = (entry: RuleJson, deal: MessageJson): [string, string] => {
@@ -187,6 +194,7 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
     triggerType: entry.trigger?.type || ENTERED,
     chain,
     mark,
+    isForEachStay: entry.runOnEveryEntry,
     dueAt: new Date().toISOString(),
     ...(known?.left && { left: known.left }),
   };

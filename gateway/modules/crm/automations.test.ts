@@ -403,3 +403,18 @@ it("sends a test mail with the data of a deal", async () => {
   ).toMatchObject({ destination: "eu@abre.example", dealTitle: "Cestas" });
   expect(mailsTo(ana.store, "eu@abre.example")).toMatchObject([{ subject: "Sobre Cestas" }]);
 });
+
+it("a deal that is moved back and forth by night brings its customer one e-mail in the morning", async () => {
+  vi.setSystemTime(new Date(2026, 11, 21, 20));
+  const write = action("send_email", { subject: "Proposta", body: "Segue a proposta" });
+  const sendWindow = { startTime: "08:00", endTime: "18:00" };
+  await save([{ stageId: "b", runOnEveryEntry: true, actions: [write] }], { sendWindow });
+  const { id = "" } = deal();
+  for (const stageId of ["b", "a", "b"]) {
+    vi.setSystemTime(Date.now() + 60_000);
+    moveDeal(ana, id, { stageId });
+  }
+  vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
+  runTasks(ana);
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+});

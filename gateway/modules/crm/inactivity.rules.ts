@@ -8,7 +8,8 @@ import {
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -18,7 +19,7 @@ import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
-import { customersWithoutSale } from "../orders/shared/inactivity.ts";
+import { customersWithoutSale, hasDealtSince } from "../orders/shared/inactivity.ts";
 import { greetingName } from "../people/shared/contacts.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { refusesMailings } from "../privacy/shared/subscriptions.ts";
@@ -70,10 +71,38 @@ const toldSince = (context: Context, { pessoaId, ultimaVenda = "" }: SimulaClien
     .list({ match: { personId: pessoaId! } })
     .filter(({ lastSaleAt = "" }) => Date.parse(lastSaleAt) >= Date.parse(ultimaVenda));
 
-function tellCustomer(context: Context, person: PersonJson): string {
-  const address = person.contacts?.find(({ email }) => email)?.email?.trim() ?? "";
+const addressOf = ({ contacts = [] }: PersonJson): string => contacts.find(({ email }) => email)?.email?.trim() ?? "";
+
+/** Ids of the people who are written to at the same address: couples, or one customer who was entered twice. */
+type Sharing = ReadonlyMap<string, readonly string[]>;
+
+function sharingAddress(context: Context): Sharing {
+  const ids = new Map<string, string[]>();
+  for (const person of context.records(PersonSchema).iterate({})) {
+    const key = addressOf(person).toLowerCase();
+    if (key) ids.set(key, [...(ids.get(key) ?? []), person.id!]);
+  }
+  return ids;
+}
+
+function tellCustomer(
+  context: Context,
+  { diasSemComprar = 0 }: InactivityRuleJson,
+  person: PersonJson,
+  { ultimaVenda = "" }: SimulaClienteSemComprarItemJson,
+  sharing: Sharing,
+): string {
+  const address = addressOf(person);
   if (!isEmailAddress(address)) return "no_address";
   if (refusesMailings(context, address)) return "refused";
+  const readers = sharing.get(address.toLowerCase()) ?? [person.id!];
+  // The rule may look at some of the sales only.
+  if (hasDealtSince(context, readers, addDays(today(), -diasSemComprar))) return "bought";
+  const others = readers.filter((id) => id !== person.id);
+  const isWrittenTo = notices(context)
+    .list({ match: { personId: others, customerStatus: "sent" } })
+    .some(({ createdAt = "" }) => Date.parse(createdAt) >= Date.parse(ultimaVenda));
+  if (others.length && isWrittenTo) return "earlier";
   const org = context.orgs.find(context.orgId);
   const company = companyName(org) || "nossa loja";
   const content = `<p>${greeting(greetingName(person))}!</p><p>Faz tempo que você não aparece em ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
@@ -84,9 +113,9 @@ function tellCustomer(context: Context, person: PersonJson): string {
   return "sent";
 }
 
-function writeTo(context: Context, person: PersonJson): string {
+function writeTo(...about: Parameters<typeof tellCustomer>): string {
   try {
-    return tellCustomer(context, person);
+    return tellCustomer(...about);
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     return "failed";
@@ -94,7 +123,12 @@ function writeTo(context: Context, person: PersonJson): string {
 }
 
 /** Stores notices and messages in one transaction, so that a stop in between repeats none. */
-function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteSemComprarItemJson[]): void {
+function tell(
+  context: Context,
+  entry: InactivityRuleJson,
+  found: SimulaClienteSemComprarItemJson[],
+  sharing: Sharing,
+): void {
   const people = context.records(PersonSchema);
   const isForSeller = entry.destinatario === "DESTINATARIO_VENDEDOR";
   const fresh = found.flatMap((customer) => {
@@ -128,7 +162,11 @@ function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
         lastSaleAt: customer.ultimaVenda,
         daysWithoutSale: customer.diasSemComprar,
         toldUsers,
-        customerStatus: entry.avisaCliente ? (isWrittenTo ? "earlier" : writeTo(context, person)) : "",
+        customerStatus: entry.avisaCliente
+          ? isWrittenTo
+            ? "earlier"
+            : writeTo(context, entry, person, customer, sharing)
+          : "",
       });
   }
 }
@@ -140,8 +178,9 @@ export async function findInactive(context: Context): Promise<void> {
   for (const entry of rules(context).list()) {
     if (entry.situacao === "SITUACAO_INATIVO" || !(Number(entry.diasSemComprar ?? 0) >= 1)) continue;
     const found = await customersWithoutSale(context, entry);
+    const sharing = found.length && entry.avisaCliente ? sharingAddress(context) : new Map<string, string[]>();
     for (let start = 0; start < found.length; start += TOGETHER) {
-      context.transaction(() => tell(context, entry, found.slice(start, start + TOGETHER)));
+      context.transaction(() => tell(context, entry, found.slice(start, start + TOGETHER), sharing));
       await new Promise((resolve) => setImmediate(resolve));
     }
   }

@@ -66,6 +66,37 @@ it("tells the staff once of all who stopped, and writes to each customer once, w
   ).toEqual(["earlier", "earlier", "sent", "sent"]);
 });
 
+it("writes once to an address, and to nobody who has just bought beside the rule's sales or under another record", async () => {
+  const rules = ana.records(InactivityRuleSchema);
+  for (const { id } of rules.list()) rules.remove(id!);
+  for (const name of ["Duo1", "Duo2", "Eva1", "Eva2", "Gil"]) {
+    const contacts = [{ email: `${name.replace(/\d/, "")}@y.example` }];
+    ana.records(PersonSchema).create({ name, tags: [{ value: "customer" }], contacts }, name);
+  }
+  for (const [name, days] of [
+    ["Duo1", 70],
+    ["Duo2", 80],
+    ["Eva1", 90],
+    ["Eva2", 2],
+    ["Gil", 2],
+  ] as const)
+    buy(name, days);
+  const old = { tipo: "ped", situacao: "FECHADO", pessoa: { id: "Gil" }, vendedor: { id: "v" } };
+  orders(ana).create({ ...old, dataHoraFechamento: `${addDays(today(), -90)}T15:00:00.000Z` });
+  const more = { diasSemComprar: 60, avisaCliente: true };
+  rules.create({ name: "Todos", ...more });
+  const filtroVenda = { conditions: [{ fieldName: "vendedor.id", operator: "EQUALS", value: "v" } as const] };
+  rules.create({ name: "De um vendedor", ...more, filtroVenda });
+  await findInactive(new Context(shop.store, { orgId: "loja" }));
+  const states = ana.records(InactivityNoticeSchema).list({ match: { personId: ["Duo1", "Duo2", "Eva1", "Gil"] } });
+  expect(states.map(({ personName, customerStatus }) => `${personName} ${customerStatus}`).toSorted()).toEqual([
+    "Duo1 earlier",
+    "Duo2 sent",
+    "Eva1 bought",
+    "Gil bought",
+  ]);
+});
+
 it("misses nobody who waits for his order, or whose contract runs", async () => {
   const names = ["Nara", "Otto", "Pia"];
   for (const name of names) {

@@ -31,6 +31,17 @@ function isServed(context: Context, personId: string, { conditions = [], orCondi
   );
 }
 
+/** Whether one of these people has bought anything since that day, or is being served. */
+export const hasDealtSince = (context: Context, personIds: readonly string[], since: Day): boolean =>
+  personIds.some(
+    (id) =>
+      isServed(context, id, {}, since) ||
+      orders(context).exists({
+        match: { "pessoa.id": id, tipo: sales, situacao: "FECHADO" },
+        conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "GT", value: since }],
+      }),
+  );
+
 /** All customers of the rule, the longest inactive first. Those who never bought are left out. */
 export async function customersWithoutSale(
   context: Context,
