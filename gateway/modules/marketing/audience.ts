@@ -14,7 +14,7 @@ import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/share
 import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { inReaderThread } from "../../core/threads.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
@@ -81,12 +81,12 @@ function soldTypes(context: Context): string[] {
   return types;
 }
 
-/** Customers with a sale that fulfils all conditions, by normalised id. */
-function buyers(context: Context, groups: readonly CriterionJson[][]): Set<string> {
+/** Customers with a sale that fulfils all conditions, by normalised id. `only`: asks about one person. */
+function buyers(context: Context, groups: readonly CriterionJson[][], only?: string): Set<string> {
   const { conditions, ...query } = queryOf(groups);
   const sales = orders(context).groupBy("valorTotal", ["pessoa.id"], {
     ...query,
-    match: { tipo: soldTypes(context) },
+    match: { tipo: soldTypes(context), ...(only && { "pessoa.id": only }) },
     conditions: [...conditions, notCancelled],
   } as never);
   return new Set(sales.map(({ values: [id = ""] }) => id));
@@ -95,7 +95,7 @@ function buyers(context: Context, groups: readonly CriterionJson[][]): Set<strin
 const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCELADO", not: true };
 
 /** Customers who have bought before, but not within so many days, and whom no contract serves. */
-function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
+function lostBuyers(context: Context, { value = "" }: CriterionJson, only?: string): Set<string> {
   const days = Number(value);
   if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
   const since: CriterionJson = {
@@ -111,8 +111,10 @@ function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string
     value: calendarDay(),
   };
   const runs: CriterionJson = { field: "contract.status", value: "CONTRACT_STATUS_ACTIVE" };
-  const recent = new Set([...buyers(context, [[since]]), ...buyers(context, [[served], [runs]])]);
-  return new Set([...buyers(context, [[{ field: "situacao", value: "FECHADO" }]])].filter((id) => !recent.has(id)));
+  const recent = new Set([...buyers(context, [[since]], only), ...buyers(context, [[served], [runs]], only)]);
+  return new Set(
+    [...buyers(context, [[{ field: "situacao", value: "FECHADO" }]], only)].filter((id) => !recent.has(id)),
+  );
 }
 
 const isOfSales = ({ module, field }: CriterionJson) => module === SALES && field !== WITHOUT_SALE;
@@ -135,7 +137,7 @@ function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
 const isUsable = ({ field, value }: CriterionJson) => Boolean(field && value?.trim());
 
 /** The people who fulfil the criteria; nobody without any, so that an empty form does not write to everybody. */
-function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
+function peopleBy(context: Context, criteria: readonly CriterionJson[], only?: string): PersonJson[] {
   const usable = criteria.filter(isUsable);
   if (!usable.length) return [];
   if (context.caller.user) context.demand("cadastros.pessoa.consulta");
@@ -144,14 +146,14 @@ function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJ
     const sales = way.filter(([first]) => isOfSales(first!));
     const lost = way.filter(([first]) => isLost(first!));
     const allowed = [
-      ...(sales.length ? [buyers(context, sales)] : []),
-      ...lost.map(([first]) => lostBuyers(context, first!)),
+      ...(sales.length ? [buyers(context, sales, only)] : []),
+      ...lost.map(([first]) => lostBuyers(context, first!, only)),
     ];
     const { conditions, ...query } = queryOf(way.filter(([first]) => !isOfSales(first!) && !isLost(first!)));
     const active = { fieldName: "status", value: "PERSON_STATUS_ACTIVE" };
     for (const person of context
       .records(PersonSchema)
-      .iterate({ ...query, conditions: [...conditions, active] } as never)) {
+      .iterate({ ...query, ...(only && { ids: [only] }), conditions: [...conditions, active] } as never)) {
       if (allowed.every((ids) => ids.has(fold(person.id!)))) found.set(person.id!, person);
     }
   }
@@ -289,9 +291,32 @@ export function audienceOf(context: Context, segment: SegmentJson, channel: stri
   return { recipients, leftOut: contacts.length - recipients.length, why };
 }
 
+/** Time after which people may have done something since the audience was found. */
+const SOON = 10 * 60_000;
+
+/**
+ * Whether somebody no longer belongs to a segment, such as a lost customer who has bought. Only those are asked about who have
+ * changed since the start, as criteria such as "ontem" fit nobody the next day; or all, if the segment itself has changed.
+ */
+function hasLeftSegment(
+  { store, orgId }: Context,
+  { criteria = [] }: SegmentJson,
+  { id = "", since = "", isChanged }: { id?: string; since?: string; isChanged: boolean },
+): boolean {
+  const context = new Context(store, { orgId });
+  const conditions = [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: since }] as const;
+  return (
+    isRegistered(id) &&
+    (isChanged ||
+      context.records(PersonSchema).exists({ ids: [id], conditions }) ||
+      orders(context).exists({ match: { "pessoa.id": id }, conditions })) &&
+    !peopleBy(context, criteria, id).length
+  );
+}
+
 /**
  * Finds recipients who have left while a campaign is being sent, which may take days: by the link in a mailing, because they
- * were taken off the list, or because their address in the register has changed.
+ * were taken off the list or no longer fit the segment, or because their address in the register has changed.
  */
 export function leaversOf(
   context: Context,
@@ -302,7 +327,9 @@ export function leaversOf(
     ids: [segmentId],
     conditions: [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: dispatchStartedAt }],
   });
-  const { kind, contacts = [] } = (isChanged && lists.find(segmentId)) || { kind: "segment" };
+  const isLater = Date.now() - Date.parse(dispatchStartedAt ?? "") > SOON;
+  const segment = isChanged || isLater ? lists.find(segmentId) : undefined;
+  const { kind, contacts = [] } = (isChanged && segment) || { kind: "segment" };
   const still = kind === "segment" ? undefined : byAddress(contacts, channel);
   const lines = still && new Map(contacts.map((contact) => [contact.id, contact]));
   return (contact) => {
@@ -311,6 +338,8 @@ export function leaversOf(
     // Earlier refusals were considered at the start.
     const isWilling = isActive(asItStands(context, { ...contact, subscribedAt: dispatchStartedAt }));
     if (!current || addressOf(channel, current) !== address || !isWilling) return true;
+    if (segment?.kind === "segment")
+      return hasLeftSegment(context, segment, { id: contact.id, since: dispatchStartedAt, isChanged });
     if (!still || still.has(address)) return false;
     // The list may have the former address of the register.
     const line = isRegistered(contact.id) ? lines!.get(contact.id) : undefined;

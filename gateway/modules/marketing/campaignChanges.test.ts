@@ -6,7 +6,8 @@ import type { AudienceResponseJson, CampaignJson } from "#schema/marketing/campa
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
 import type { AutomationJson } from "#schema/marketing_automation/marketing_automation_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { SocialPostSchema, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -235,6 +236,35 @@ it("reaches those of the register where they are now, and nobody who is inactive
   people.hide(person.id!);
   later(5);
   expect([got({ phone: "31988887002" }), (await read(id)).totalSent]).toEqual([0, 1]);
+});
+
+it("tells nobody that he is missed who has bought while the message waited", async () => {
+  const [early, back, away] = ["Lia", "Rui", "Davi"].map((name, index) =>
+    ana.records(PersonSchema).create({
+      name,
+      status: "PERSON_STATUS_ACTIVE",
+      contacts: [{ id: "1", phone: `3198888700${index}` }],
+    }),
+  );
+  const sell = ({ id }: PersonJson, at: string) =>
+    ana
+      .records(PedidoSchema)
+      .create({ tipo: "ped", situacao: "FECHADO", dataHoraFechamento: at, valorTotal: 50, pessoa: { id } });
+  for (const person of [early!, back!, away!]) sell(person, "2026-01-10T15:00:00Z");
+  const { id, segmentId = "" } = await make([]);
+  const criteria = [{ module: "pedido", field: "semComprarHa", value: "60" }];
+  ana.records(SegmentSchema).update(segmentId, { name: "Sumidos", kind: "segment", criteria });
+  const zap = ana.records(IntegrationSchema).get("zap");
+  const { configWhatsapp } = zap.providerInfo!;
+  const providerInfo = { configWhatsapp: { ...configWhatsapp, dailySendLimit: 1 } };
+  ana.records(IntegrationSchema).update("zap", { ...zap, providerInfo });
+  await call("POST", `campaigns/${id}/dispatch`);
+  later(60);
+  const waiting = [early!, back!, away!].filter(({ contacts }) => !got(contacts![0]!));
+  expect(waiting).toHaveLength(2);
+  sell(waiting[0]!, new Date().toISOString());
+  for (const _ of [1, 2, 3]) later(24 * 60);
+  expect(waiting.map(({ contacts }) => got(contacts![0]!))).toEqual(waiting.map((_, index) => (index ? 1 : 0)));
 });
 
 it("writes to nobody at his new address who has left by his former one", async () => {

@@ -104,7 +104,7 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   visitor = new Context(shop.store, { ip: "10.0.0.1" });
   product("mel", "Mel", 27.5, 50, { ecommerce: { availableOnline: true, promotionalPrice: 24.9 } });
-  product("vinho", "Vinho", 58, 20);
+  product("vinho", "Vinho", 58, 40);
   product("cachaca", "Cachaça", 45, 20);
   product("ultima", "Licor", 62, 1);
   product("oculto", "Amostra", 5, 9, { ecommerce: {} });
