@@ -304,7 +304,9 @@ function hasLeftSegment(
   { id = "", since = "", isChanged }: { id?: string; since?: string; isChanged: boolean },
 ): boolean {
   const context = new Context(store, { orgId });
-  const conditions = [{ fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: since }] as const;
+  const conditions: FilterConditionJson[] = [
+    { fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: since },
+  ];
   return (
     isRegistered(id) &&
     (isChanged ||

@@ -617,6 +617,21 @@ it("a daily report of two people counts sixteen hours, is closed to its customer
     equipe: crew,
   });
   expect(made).toMatchObject({ codigo: `${order.numero}-1`, totalMinutos: 960 });
+  // Two devices add to it, and one takes a worker off: each row is paid.
+  const [davi, lia] = made.equipe!;
+  const save = (equipe: object[]) =>
+    send("PUT", `/portal/daily-reports/${made.id}`, {
+      dataExecucao: made.dataExecucao,
+      updatedAt: made.updatedAt,
+      equipe,
+    });
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
+  await save([davi!, lia!, { ...crew[0], nome: "Rui" }]);
+  expect((await save([davi!, { ...crew[0], nome: "Ivo" }])).equipe!.map(({ nome }) => nome)).toEqual([
+    "Davi",
+    "Ivo",
+    "Rui",
+  ]);
   expect(await send("POST", `/portal/daily-reports/${made.id}/finalize`)).toMatchObject({ finalizado: true });
   expect(await send("POST", `/portal/daily-reports/${made.id}/finalize`)).toMatchObject({ finalizado: true });
   expect(

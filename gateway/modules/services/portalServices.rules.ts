@@ -6,14 +6,16 @@ import {
   type PortalDailyReportJson,
   type SaveDailyReportRequestJson,
 } from "#schema/portal/portal_pb.js";
-import type { RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
+import { RdoSchema, type RdoEquipeJson, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { openPortal } from "../../core/access/customers.ts";
+import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import { isPortalAuthor, type Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { addOwnerFiles, filesOf } from "../files/shared/ownerFiles.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
@@ -109,6 +111,7 @@ const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {
     totalMinutos: equipe.reduce((sum, row) => sum + minutosTrabalhados(row), 0),
     fotos: filesOf(context, id).map((file) => ({ id: file.id, url: file.link, name: file.fileName || file.name })),
     daEmpresa: !isOfCustomer(rdo),
+    updatedAt: rdo.fields?.updatedAt,
   };
 };
 
@@ -148,7 +151,7 @@ function written(
       const stored = known.get(id);
       return {
         ...row,
-        id: stored?.id,
+        id,
         pessoaNome: nome,
         pessoaId: stored?.pessoaNome === nome ? stored?.pessoaId : undefined,
       };
@@ -181,12 +184,11 @@ rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
     const stored = ownReport(context, id);
     demandOwnDraft(context, stored);
     if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "dataExecucao");
-    return {
-      report: reportView(
-        context,
-        reports(context).update(id!, settled({ ...stored, ...written(given, stored.equipe) })),
-      ),
-    };
+    const fields = { ...stored.fields, updatedAt: given.updatedAt ?? stored.fields?.updatedAt };
+    const sent = settled({ ...stored, ...written(given, stored.equipe), fields });
+    // The foreman writes on his phone while the office writes on its computer.
+    const joined = wholeBesideColleagues(context, RdoSchema, sent as JsonObject) as RdoJson;
+    return { report: reportView(context, reports(context).update(id!, joined)) };
   }),
 );
 

@@ -5,6 +5,7 @@ import type {
   SaveDailyReportRequestJson,
 } from "#schema/portal/portal_pb.js";
 import { formatDatetime, toDate } from "@/core/format/dates";
+import { isSameData } from "@/core/services/records";
 import { falhaNasHoras, minutosDigitados, minutosParaHHMM } from "@/modules/orders/shared/horas";
 
 interface CrewRow {
@@ -109,12 +110,13 @@ export const sentOf = (form: ReportForm) => ({
   rows: [...form.equipe],
 });
 
-/** What the form holds after saving: what was stored, except where somebody has typed on meanwhile. */
+/** What the form holds after saving: what was stored, also by others, except where somebody has typed on meanwhile. */
 export function afterSaving(
   form: ReportForm,
   { form: sent, rows }: ReturnType<typeof sentOf>,
   stored: ReportForm,
 ): ReportForm {
+  if (isSameData(form, sent)) return stored;
   const merged = <Part extends object>(now: Part, before: Part, after: Part): Part =>
     Object.fromEntries(
       (Object.keys(now) as (keyof Part)[]).map((name) => [name, now[name] === before[name] ? after[name] : now[name]]),
@@ -123,7 +125,7 @@ export function afterSaving(
     const place = rows.indexOf(row);
     return place < 0 ? row : merged(row, sent.equipe[place]!, stored.equipe[place] ?? row);
   });
-  return { ...merged(form, sent, stored), equipe };
+  return { ...merged(form, sent, stored), equipe: [...equipe, ...stored.equipe.slice(rows.length)] };
 }
 
 export const durations = [
