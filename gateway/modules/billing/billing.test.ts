@@ -601,8 +601,18 @@ it("a charge that waits for its turn stays back once its customer owes less, or 
     billingList
       .filter(({ originId }) => originId === id)
       .map(({ status, history }) => (status === "BILLING_STATUS_FAILED" ? history!.at(-1)!.description : ""));
+  const first = made.map(why);
+  // What stayed back is charged again by hand, and leaves whatever has held it back.
+  const again = { ids: [1, 2, 0].map((index) => made[index]!.id), channel: "whatsapp", whatsappIntegrationId: "zap" };
+  await post("/pedidos/send-payment-link", again);
+  vi.setSystemTime(new Date("2027-06-07T19:00:00Z"));
+  followUp(ana);
+  const { billingList: now } = await post<{ billingList: BillingJson[] }>("/billings/list");
+  const isFailed = ({ originId, status }: BillingJson) =>
+    again.ids.includes(originId) && status === "BILLING_STATUS_FAILED";
+  expect(now.filter(isFailed)).toEqual([]);
   vi.useRealTimers();
-  expect(made.map(why)).toEqual([
+  expect(first).toEqual([
     ["", expect.stringContaining("mais nova")],
     [expect.stringContaining("deve menos")],
     [expect.stringContaining("foi suspenso")],

@@ -22,7 +22,7 @@ import { addressNow } from "../people/shared/contacts.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { openDebtsOfSale } from "../orders/shared/saleTitles.ts";
 import { titles, toPay } from "../titles/shared/titles.ts";
-import { billings, entry, isClaimed, PATIENCE, settleCharges } from "./shared/charges.ts";
+import { billings, isClaimed, PATIENCE, sentAt, settleCharges, stateEntry } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
@@ -63,17 +63,19 @@ function whyInPeace(context: Context, { billingPlanId, originId = "" }: BillingJ
 }
 
 /** Whether the same address has got, or is to get, a newer charge of the document: this one has waited for days, such as for its account. */
-const isReplaced = (context: Context, { id, originId, channel, contact, createdAt = "" }: BillingJson): boolean =>
-  billings(context)
+function isReplaced(context: Context, billing: BillingJson): boolean {
+  const { id, originId, channel, contact } = billing;
+  return billings(context)
     .list({ match: { originId, channel } })
     .some(
       (other) =>
         other.id !== id &&
         other.status !== "BILLING_STATUS_FAILED" &&
-        String(other.createdAt) > createdAt &&
+        sentAt(other) > sentAt(billing) &&
         other.contact?.email === contact?.email &&
         other.contact?.phone === contact?.phone,
     );
+}
 
 /** Stops queued charges whose document was paid, also in part, or cancelled, or whose address was corrected. */
 lookAgain((context, { id, participantIds = [] }) => {
@@ -113,7 +115,7 @@ followQueue((context, _account, why, messages) => {
           ...billing,
           history: [
             ...(billing.history ?? []),
-            entry(context, "BILLING_STATUS_PENDING", why ? HELD + why : "O envio continua."),
+            stateEntry(context, "BILLING_STATUS_PENDING", why ? HELD + why : "O envio continua."),
           ],
         },
         { version: false },

@@ -59,6 +59,12 @@ const FAILED = "BILLING_STATUS_FAILED";
 /** Charges of the document that failed. */
 const failedOf = (context: Context, originId = "") => billings(context).list({ match: { originId, status: FAILED } });
 
+/** When this charge was sent, at last: one that had failed is sent again. Only sending names a user; states and claims come by themselves. */
+const lastSending = ({ history = [] }: BillingJson): BillingHistoryJson | undefined =>
+  history.findLast(({ userId }) => userId);
+export const sentAt = (billing: BillingJson): string =>
+  lastSending(billing)?.dateTime ?? String(billing.createdAt ?? "");
+
 /** Who has charged this document at this address by a message of the company since then, and not in vain. */
 function senderSince(
   context: Context,
@@ -70,9 +76,8 @@ function senderSince(
     .list({ match: { originId } })
     .filter(({ messageId, status }) => messageId && status !== FAILED)
     .filter(({ contact }) => contact?.email === address || contact?.phone === address);
-  // Only sending names a user; states and claims come by themselves.
   return sent
-    .flatMap(({ history = [] }) => history.findLast(({ userId }) => userId) ?? [])
+    .flatMap((billing) => lastSending(billing) ?? [])
     .find(({ userName, dateTime = "" }) => userName && dateTime >= since);
 }
 
@@ -120,6 +125,13 @@ export const entry = (
   userName: plans.has(context) ? "" : context.caller.user?.name,
 });
 
+/** What became of a charge by itself, whoever is looking at it. */
+export const stateEntry = (...told: Parameters<typeof entry>): BillingHistoryJson => ({
+  ...entry(...told),
+  userId: "",
+  userName: "",
+});
+
 /** Stores a sent charge; `id` comes from `nextChargeId`. */
 export function recordCharge(context: Context, charge: NewCharge): BillingJson {
   const { user } = context.caller;
@@ -134,6 +146,8 @@ export function recordCharge(context: Context, charge: NewCharge): BillingJson {
         ...again,
         ...charge,
         status,
+        billingPlanId: plan?.id,
+        billingPlanName: plan?.name,
         history: [...(again.history ?? []), entry(context, status, "Reenviada")],
       });
     return billings(context).create(
@@ -187,10 +201,7 @@ export function settleCharges(context: Context, originId?: string): void {
       billings(context).update(billing.id!, {
         ...billing,
         status: next,
-        history: [
-          ...(billing.history ?? []),
-          { ...entry(context, next, description, last?.occurredAt), userId: "", userName: "" },
-        ],
+        history: [...(billing.history ?? []), stateEntry(context, next, description, last?.occurredAt)],
       });
     }
   });
@@ -223,7 +234,7 @@ export function isClaimed(context: Context, originId: string): boolean {
     dayOf(last) > addDays(today(), -PATIENCE) &&
     billings(context)
       .list({ match: { originId } })
-      .every(({ createdAt = "" }) => createdAt <= last)
+      .every((billing) => sentAt(billing) <= last)
   );
 }
 
