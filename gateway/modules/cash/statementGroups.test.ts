@@ -629,6 +629,19 @@ it("asks whether a line pays an open debt of this amount before it books new mon
   expect([titles(ana).get(title.id!).situacao, bank.balance()]).toEqual(["QUITADO", 81_50]);
 });
 
+it("takes no boleto that a customer has paid for the equal amount that a card company owes", async () => {
+  const bank = makeBank();
+  const owed = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cielo", vencimento: startOf(ago(0)) };
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { ...owed, key: newId(), descricao: "Venda", valor: 44.17 },
+  ]);
+  await bank.says([0, 44.17, "COBRANCA DE JOANA"]);
+  expect(await bank.suggests()).toEqual([]);
+  await bank.says([0, 44.17, "CREDITO VENDAS"]);
+  const [own] = await bank.suggests();
+  expect(await bank.launches(own!.lancamentoId, "SIM")).toBe("done");
+});
+
 it("asks whether a card company's line pays the sales of a day, before they count once more", async () => {
   const bank = makeBank();
   const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cielo", vencimento: startOf(ago(1)) };

@@ -87,7 +87,8 @@ export function mayPay(
   }: Pick<Counterpart, "kind" | "person" | "operator" | "isRounded" | "proposal">,
 ): boolean {
   if (isRounded) return namesOperator(text, [operator ?? ""]);
-  if (operator !== undefined) return !isSent(text, [operator]);
+  // What boletos have brought comes from customers, whatever a marketplace owes.
+  if (operator !== undefined) return !isSent(text, [operator]) && (!isBoleto(text) || namesOperator(text, [operator]));
   if (kind === "movement" || isNamedIn(text, person)) return true;
   const { descricao = "", valor = 0 } = proposal;
   return (
