@@ -13,6 +13,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
@@ -25,6 +26,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { startOf, today } from "../src/core/money/days.ts";
 import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
+import { openSession } from "./core/access/session.ts";
 import { Context } from "./core/context.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 import { tellWeek, type Note } from "./core/weekWord.ts";
@@ -1276,15 +1278,42 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   ]);
 });
 
-it("whoever may do all reads what was done with her short code, and nothing of what she has done after her password", () => {
-  const session = { id: "till", userId: "loja.admin", deviceId: "till", createdAt: 0, lastSeen: 0 };
-  const entry = { what: "Devolução nº 4711", actionUrl: "/devolucoes", amount: 120_00, isUsual: true };
-  for (const isByCode of [false, true]) {
+it("whoever may do all reads, without a call, what was done with her short code where others work as well", () => {
+  const session = { id: "till", userId: "loja.admin", deviceId: "till", createdAt: 0, lastSeen: 0, isByCode: true };
+  const entry = { what: "Devolução nº 4711", actionUrl: "/devolucoes", amount: 120_00 };
+  const told = (isByCode: boolean) => {
     tellTakenBack(new Context(boss.store, { ...boss.caller, session: { ...session, isByCode } }), entry);
-    const told = inboxOf(boss, "loja.admin").filter(({ body }) => body!.includes("4711"));
-    const title = /^Com o seu código do caixa: R\$\s120,00 em devoluções/;
-    expect(told).toEqual(isByCode ? [expect.objectContaining({ title: expect.stringMatching(title) as string })] : []);
+    return inboxOf(boss, "loja.admin").flatMap(({ body, title, read }) =>
+      body!.includes("4711") ? [title, read] : [],
+    );
+  };
+  expect(told(true)).toEqual([]);
+  openSession(boss.store, "otto", "till");
+  expect(told(false)).toEqual([]);
+  expect(told(true)).toEqual([expect.stringMatching(/^Com o seu código do caixa: R\$\s120,00 em devoluções/), true]);
+});
+
+it("the word of the week has receipts of customers who still owe, and of whom no payment was entered", async () => {
+  const start = Date.now() + 45 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const wilma = hire("Wilma", "cashier");
+  for (const name of ["Rosa", "Olga"]) {
+    const { id: pessoaId } = boss.records(PersonSchema).create({ name });
+    const debt = { tipo: "rec", descricao: "Crediário", valor: 300, valorAberto: 300, situacao: "PENDENTE" } as const;
+    const title = boss
+      .records(ContasSchema)
+      .create({ ...debt, pessoaId, pessoaNome: name, vencimento: "2027-12-01T03:00:00Z" });
+    const recibo = { tipo: "r", pessoaId, pessoaNome: name, valor: 150, referente: "Parcela" };
+    await post(wilma, "/recibo/create", { recibo });
+    const pagamento = { formaPagamentoId: "cash", valor: 150 };
+    if (name === "Olga") await post(wilma, "/contas/add-pagamento", { id: title.id, pagamento });
   }
+  vi.setSystemTime(start + 7 * 86_400_000);
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
+  expect(body).toMatch(/^Recibos de quem ainda deve, sem pagamento lançado: Wilma R\$\s150,00 \(Rosa\)$/m);
 });
 
 it("what comes to a notice that nobody has opened yet is not told again in the word of the week", async () => {

@@ -8,6 +8,7 @@ import { formataDinheiro } from "../../src/core/format/numbers.ts";
 import { startOf, today } from "../../src/core/money/days.ts";
 import { addDays } from "../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
+import { isSharedDevice } from "./access/session.ts";
 import type { Context } from "./context.ts";
 import { between } from "./filter.ts";
 import { audienceOf, events, mayHear, type Notice, notify, saveNotice, tellPages } from "./notifications.ts";
@@ -163,22 +164,24 @@ export function tellOfDay(
   const definition = events.get(event)!;
   if (!user || amount <= 0) return;
   const isTrusted = mayHear(context, definition.trusted ?? definition.permission, user);
-  // Who has only typed a code at the till may have seen it there: whose code it is reads what was done with it.
-  const isByCode = isTrusted && Boolean(context.caller.session?.isByCode) && user.id === context.caller.user?.id;
+  // Who has only typed a code at the till may have seen it there: whose code it is reads what was done with it, once a week.
+  const { session, user: caller } = context.caller;
+  const isOwnCode = isTrusted && Boolean(session?.isByCode) && user.id === caller?.id;
+  const isByCode = isOwnCode && isSharedDevice(context.store, session!);
   if (isTrusted && !isByCode) return;
   const name = isByCode ? "Com o seu código do caixa" : user.name;
   const entry = (known: JsonObject, usual: () => Cents): DayNotice => {
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
-    const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const isMuch = isUsual && !callsNobody && quiet >= Math.max(callsFrom, 2 * told);
+    const [quiet, told] = [(isUsual || isByCode ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
+    const isMuch = isUsual && !callsNobody && !isByCode && quiet >= Math.max(callsFrom, 2 * told);
     const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
     const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {
       title: `${name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
       line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
-      isNews: !isUsual || Boolean(hasAddedUp),
+      isNews: (!isUsual && !isByCode) || Boolean(hasAddedUp),
       data: {
         cents,
         quiet,

@@ -65,6 +65,13 @@ export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
     .filter((session) => session.userId === userId && !hasEnded(session))
     .sort((a, b) => b.createdAt - a.createdAt);
 
+/** Whether somebody else is signed in at the same device, too. */
+export const isSharedDevice = (store: Store, { deviceId, userId }: Session): boolean =>
+  store.list(SESSION, "").some(({ data }) => {
+    const session = data as unknown as Session;
+    return session.deviceId === deviceId && session.userId !== userId && !hasEnded(session);
+  });
+
 /** Whether the user's session of this token, or of this id, still counts on the device. */
 export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
   sessionsOf(store, userId).some(
