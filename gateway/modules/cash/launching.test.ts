@@ -299,7 +299,9 @@ it("what a customer gets back is no expense, and his sale or letter is no longer
   const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.nome": "Gustavo Moura" } })?.saldo ?? 0;
   expect([letter(), bank.balance()]).toEqual([106.1, 212_20]);
   await bank.says([1, -106.1, "PIX ENVIADO GUSTAVO MOURA"]);
-  expect(await launched(bank, -106.1)).toMatch(/106,10 são o saldo da carta de crédito/);
+  const asked = await launched(bank, -106.1);
+  expect(asked).toMatch(/106,10 são o saldo da carta de crédito/);
+  expect(asked).not.toContain("de novo em aberto");
   expect([await launched(bank, -106.1, "SIM"), letter(), bank.balance()]).toEqual(["done", 0, 106_10]);
   await bank.says([0, -106.1, "PIX ENVIADO GUSTAVO MOURA"]);
   expect(await launched(bank, -106.1)).toMatch(/vieram de Gustavo Moura .+, e voltam agora/);

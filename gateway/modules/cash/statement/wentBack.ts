@@ -54,6 +54,8 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
 
 /** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
 function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
+  // Who has paid twice gets back what he has too much: what he had bought stays paid.
+  if (letterPaidOut(context, line)) return [];
   const likely = { valor: -line.valor!, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] };
   const found = standingAround(context, line, likely, WIDE.movement, 0).toReversed();
   // What a letter has cost goes back with the letter.
