@@ -321,6 +321,7 @@ function pendingOf(context: Context, id = "") {
   const pix = held ? undefined : open.find(({ paymentType }) => paymentType === "PIX");
   const boleto = held ? undefined : open.find(({ paymentType }) => paymentType === "BOLETO");
   return {
+    chargedBy: (pix ?? boleto)?.paymentMethodId,
     pixPending: pix && {
       id: pix.id,
       qrCodeString: pix.pixDetails?.qrCodeString,
@@ -384,13 +385,16 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     ? methodsFor(context, order, isCart ? store : undefined)
     : { methods: isCart && order.situacao === "PENDENTE" && isFree(order) ? [nothingToPay] : [], obstacle: "" };
   const { offline, waitsFor, paymentId } = visitOf(context, order.id);
+  const { chargedBy, ...pending } = pendingOf(context, order.id);
+  // Beside an open code stands what it costs, not the price without its discount.
+  const chosen = chargedBy || (isOwn && paymentId);
   const hasGoods = Boolean(order.produtos?.length);
   return {
     pedido: publicOrder(order, { isOwn, seesPlace: knowsPlace(context, order, deviceId) }, short),
     ...accountData(context, isCart ? store : undefined),
-    ...pendingOf(context, order.id),
+    ...pending,
     paymentMethods: methods,
-    paymentSelection: isOwn && paymentId ? { formaPagamentoId: paymentId } : undefined,
+    paymentSelection: chosen ? { formaPagamentoId: chosen } : undefined,
     offlineConfirmation:
       offline && order.situacao === "PENDENTE"
         ? {

@@ -467,6 +467,7 @@ it("keeps the price of a code that the buyer may be paying, and asks today's pri
   const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   const wine = ana.records(ProdutoSchema).get("vinho");
   ana.records(ProdutoSchema).update("vinho", { ...wine, valorUnitario: 70 });
+  expect((await look(paying.id!)).paymentSelection).toEqual({ formaPagamentoId: "pix" });
   expect([(await look(paying.id!)).pixPending!.value, (await look(looking.id!)).pedido!.valorTotal]).toEqual([
     55.1, 70,
   ]);
