@@ -4,7 +4,7 @@ import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts"
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { addLine, changeCase, getCase, isOpen, now, numberText, openCaseOf } from "./cases.ts";
+import { addLine, changeCase, getCase, isOpen, messagesOf, now, numberText, openCaseOf } from "./cases.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
 import { colleague, join, noTransfer, passOn, silence, take } from "./routing.ts";
@@ -83,14 +83,27 @@ rule(method.cancelTransfer, ({ caseId }, context) => {
   return { case: addLine(context, changed, `${shortName(me(context).name)} cancelou a transferência`) };
 });
 
-rule(method.resolve, ({ caseId, resolutionNote = "" }, context) => {
+/** Refuses to end a case over words of the customer that its operator has not seen: nobody would answer them. */
+function demandSeen(context: Context, { id, waitingSince }: CaseJson, seenMessageId: string): void {
+  if (!seenMessageId || !waitingSince) return;
+  const last = messagesOf(context).first({
+    match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
+  if (last && last.id! > seenMessageId)
+    throw new Refusal(409, "CUSTOMER_WROTE", "O cliente acabou de escrever. Leia a mensagem antes de encerrar.");
+}
+
+rule(method.resolve, ({ caseId, resolutionNote = "", seenMessageId = "" }, context) => {
   const item = getCase(context, caseId);
   if (item.status === "CASE_STATUS_RESOLVED") return { case: item };
+  demandSeen(context, item, seenMessageId);
   return { case: resolveCase(context, open(context, caseId), me(context), resolutionNote) };
 });
 
-rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
+rule(method.close, ({ caseId, closeReason = "", spam, block, seenMessageId = "" }, context) => {
   const item = getCase(context, caseId);
+  if (!spam && !block) demandSeen(context, item, seenMessageId);
   if (block) context.demand("atendimento.visitante.altera");
   const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
   if (visitor && !visitor.blocked) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });

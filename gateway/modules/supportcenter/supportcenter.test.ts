@@ -722,6 +722,19 @@ it("tells the company's channel of Slack of each customer who waits, once for ea
   expect(posts()).toHaveLength(1);
 });
 
+it("ends no conversation over words that its operator has not seen, unless it is spam", async () => {
+  const { case: item, interaction: seen } = rita("Obrigada!");
+  const id = item!.id!;
+  await act(camila, id, "assign");
+  later(SECOND);
+  const unseen = rita("Ah, e o boleto?").interaction!;
+  for (const step of ["resolve", "close"])
+    expect(await outcome(act(camila, id, step, { seenMessageId: seen!.id }))).toContain("CUSTOMER_WROTE");
+  expect(casesOf(system).get(id)).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 2 });
+  expect(await outcome(act(camila, id, "resolve", { seenMessageId: unseen.id }))).toBe("done");
+  expect(await outcome(act(camila, id, "close", { seenMessageId: seen!.id, spam: true }))).toBe("done");
+});
+
 it("returns a transfer that nobody accepts", async () => {
   await present(bruno, camila);
   const { id = "" } = rita("Nota fiscal").case!;

@@ -3,7 +3,7 @@ import { nextTick, toRef } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
-import type { ErrorRecord } from "@/core/services/errors";
+import { isRefusal, type ErrorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
 import { CLOSED, IN_SERVICE, WAITING } from "../shared/states";
@@ -72,6 +72,17 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
       async (item) => void apply(item.id, await service.cancelTransfer(item.id), item.status),
     );
 
+  /** Ends a conversation, unless its customer has written since: then his message is shown. */
+  async function end(item: CaseRow, work: (seenMessageId: string) => Promise<unknown>): Promise<void> {
+    const last = desk.messages.get(item.id).findLast(({ senderType }) => senderType === "visitor");
+    try {
+      await work(last?.id ?? item.lastMessageInteractionId ?? "");
+    } catch (failure) {
+      if (isRefusal(failure, "CUSTOMER_WROTE")) await conversation.load(item);
+      throw failure;
+    }
+  }
+
   /** The open conversation, or the one that was recorded meanwhile. */
   const resolve = (note = "", given?: CaseRow) =>
     step(
@@ -86,7 +97,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
         const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
         // The idempotency key names the last message: after a new one, a retry must not close the case unread.
         const once = keys.of("resolve", item.id, item.lastMessageInteractionId);
-        apply(item.id, await service.resolve(item.id, note, once), RESOLVED);
+        await end(item, async (seen) => apply(item.id, await service.resolve(item.id, note, once, seen), RESOLVED));
         await list.reload();
         if (!state.preferences.openNextOnResolve || state.selectedId !== item.id || !next) return;
         list.select(cases.value.find(({ id }) => id === next.id) ?? next);
@@ -103,7 +114,9 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
         lost: logged("fechar conversa"),
       },
       async (item) => {
-        apply(item.id, await service.close(item.id, options), CLOSED);
+        await end(item, async (seenMessageId) =>
+          apply(item.id, await service.close(item.id, { ...options, seenMessageId }), CLOSED),
+        );
         await list.reload();
         // Whoever works with the keyboard goes on from here.
         if (state.selectedId === item.id) void nextTick(() => selected.value && list.focus(selected.value));

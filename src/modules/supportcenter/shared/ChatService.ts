@@ -287,11 +287,14 @@ export class ChatService extends BaseService<CaseRow> {
     return (await this.call(calls.cancelTransfer, { caseId })).case;
   }
 
-  async resolve(caseId: string, resolutionNote = "", once?: OnceKey) {
-    return (await this.call(calls.resolve, { caseId, resolutionNote }, { once })).case;
+  async resolve(caseId: string, resolutionNote = "", once?: OnceKey, seenMessageId = "") {
+    return (await this.call(calls.resolve, { caseId, resolutionNote, seenMessageId }, { once })).case;
   }
 
-  async close(caseId: string, options: { closeReason?: string; spam?: boolean; block?: boolean } = {}) {
+  async close(
+    caseId: string,
+    options: { closeReason?: string; spam?: boolean; block?: boolean; seenMessageId?: string } = {},
+  ) {
     return (await this.call(calls.close, { caseId, ...options })).case;
   }
 
