@@ -4,8 +4,10 @@ import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { closingNotes, shortageOf } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { newId } from "../../core/records.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
@@ -147,6 +149,24 @@ it("no Pix that the bank has sent back to a customer, where a count had lacked n
   await bank.says([0, 180, "PIX RECEBIDO MARCOS PIRES"], [0, -180, "PIX ENVIADO MARCOS PIRES"]);
   await bank.matches(await bank.suggests());
   expect([shop.inSales("PIX"), balanceOf(shop.people.ana, bank.caixaId)]).toEqual([0, 0]);
+});
+
+it("no Pix that a count had forgotten, and the customer has got back since, nor cash that he got back by Pix", async () => {
+  const shop = makeShop("bothways");
+  const bank = testBank({ call }, shop.people.ana);
+  const sell = (account: string | undefined, amount: number, tipoPagamento: string) =>
+    postMovement(shop.people.lia, {
+      ...{ account, amount: toCents(amount), tipoPagamento, pessoaNome: "Marcos Pires", descricao: "Venda" },
+      ...{ source: "PEDIDO", sourceId: newId(), key: newId() },
+    });
+  const sales = [sell(bank.caixaId, 281, "PIX"), sell(undefined, 21, "DINHEIRO")];
+  await shop.accept(await shop.count("lia", 21), "safe", { lancaFalta: true });
+  for (const { id } of sales) reverseMovement(shop.people.lia, id!, "Venda cancelada", { isCalledOff: true });
+  await bank.says(...[281, -281, -21].map((amount): [number, number, string] => [0, amount, "PIX MARCOS PIRES"]));
+  await bank.matches((await bank.suggests()).filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const [left] = await bank.lines("PENDENTE");
+  expect([left!.valor, await bank.launches(left!.id, "SIM")]).toEqual([-21, "done"]);
+  expect([bank.balance(), shop.inSales(), shop.inSafe()]).toEqual([-21_00, 0, 21]);
 });
 
 it("cash that an accepted closing had left in the drawer", async () => {

@@ -16,13 +16,18 @@ const tipoPagamento = "PIX";
 function shownPix(context: Context, closing: FechamentoCaixaJson): { shown: Cents; first?: MovimentoCaixaJson } {
   const missing = -unexplained(closing, tipoPagamento);
   if (missing <= 0) return { shown: 0 };
-  const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
-  const received = context
-    .records(MovimentoCaixaSchema)
-    .list({ match })
-    .filter((movement) => toCents(movement.valor) > 0 && isStanding(movement));
-  const open = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
-  const first = received.find((movement) => !open.includes(movement));
+  const turnoId = turnIds(turns(context).get(closing.turnoId!));
+  const movements = context.records(MovimentoCaixaSchema);
+  const received = movements
+    .list({ match: { turnoId, tipoPagamento } })
+    .filter(({ valor, reversesId }) => toCents(valor) > 0 && !reversesId);
+  const unseen = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
+  // What has gone back to the customer since had come as well.
+  const first = received.find((movement) => !unseen.includes(movement));
+  const isSettled = ({ reversedById = "" }: MovimentoCaixaJson) =>
+    closing.explicacoes?.some(({ movimentoCaixaId }) => reversedById && movimentoCaixaId === reversedById) ||
+    turnoId.includes(movements.find(reversedById)?.turnoId ?? "");
+  const open = unseen.filter((movement) => !isSettled(movement));
   return { shown: first ? Math.max(0, missing - toCents(sum(open.map(({ valor }) => valor)))) : 0, first };
 }
 

@@ -38,8 +38,10 @@ export function match(context: Context, ...items: ConciliarItemJson[]): void {
     for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) join(context, own, all);
     const movements = [...all].map((id) => context.records(MovimentoCaixaSchema).get(id));
     // Money that has left the bank again had been there, whatever a count had lacked.
-    for (const movement of movements) if (movement.reversesId) forgetExplanation(context, movement);
-    for (const turnoId of turnsOfPix(movements)) trustBank(context, turnoId);
+    const givenBack = movements.filter(({ reversesId }) => reversesId);
+    for (const movement of givenBack) forgetExplanation(context, movement);
+    const received = givenBack.map(({ reversesId = "" }) => context.records(MovimentoCaixaSchema).get(reversesId));
+    for (const turnoId of turnsOfPix([...movements, ...received])) trustBank(context, turnoId);
   });
 }
 

@@ -18,9 +18,10 @@ import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
+import { SOME_DRAWER } from "../shared/drawer.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { isStanding } from "../shared/movements.ts";
-import { stillOpen } from "../shared/turns.ts";
+import { isUncounted } from "../shared/seen.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { ignore, match } from "./matching.ts";
@@ -278,8 +279,8 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
     })
     .filter(({ source, reversesId, reversedById }) => (reversesId || source === "DEVOLUCAO") && !reversedById);
   const own = ofSender(context, line, withoutLines(context, back), ({ pessoaNome }) => pessoaNome);
-  const isThere = ({ id = "", tipoPagamento, turnoId }: MovimentoCaixaJson) =>
-    tipoPagamento === "DINHEIRO" && stillOpen(context, turnoId) && !movedHere(context, id).length;
+  const isThere = (one: MovimentoCaixaJson) =>
+    one.tipoPagamento === "DINHEIRO" && isUncounted(context, one) && !movedHere(context, one.id!).length;
   return [...Map.groupBy(own, ({ sourceId }) => sourceId).values()].flatMap((all) => {
     const cash = all.find(isThere);
     return cash ? [[cash, ...all.filter(({ caixa }) => caixa === line.caixaId)]] : [];
@@ -288,9 +289,13 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
 
 /** What was taken out of a drawer has left the bank instead, and the cash is still there. */
 function fromBank(asked: Asked, cash: MovimentoCaixaJson, beside: readonly MovimentoCaixaJson[] = []): void {
-  const { id: sourceId, caixa, turnoId, gaveta, valor } = cash;
+  const { context } = asked;
+  const { id: sourceId = "", caixa, turnoId, valor } = cash;
+  // No count needs to find any more which drawer it was.
+  const gaveta = cash.gaveta === SOME_DRAWER ? "" : cash.gaveta;
+  if (gaveta !== cash.gaveta) context.records(MovimentoCaixaSchema).update(sourceId, { ...cash, gaveta });
   const how = { tipoPagamento: "DINHEIRO", turnoId, gaveta, sourceId, key: newId() };
-  const moved = moveFor(asked.context, { ...asked.line, valor }, caixa, how).here;
+  const moved = moveFor(context, { ...asked.line, valor }, caixa, how).here;
   asked.match({ movimentoCaixaIds: [moved, ...beside].map(({ id }) => id!) });
 }
 
