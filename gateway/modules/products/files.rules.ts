@@ -93,12 +93,12 @@ function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolea
 /** What the file has changed: the other values are those that its line had when it was exported, and colleagues may have gone on. */
 function changedInFile(context: Context, stored: ProdutoJson, brought: ProdutoJson, version = ""): ProdutoJson {
   const isFrom = ({ fields }: ProdutoJson) => (fields?.updatedAt ?? "") <= version;
-  if (!version || isFrom(stored)) return brought;
-  const then = context
-    .records(ProdutoSchema)
-    .versions(stored.id!)
-    .map(({ data }) => data as ProdutoJson)
-    .find(isFrom);
+  const versions = () =>
+    context
+      .records(ProdutoSchema)
+      .versions(stored.id!)
+      .map(({ data }) => data as ProdutoJson);
+  const then = version && (isFrom(stored) ? stored : versions().find(isFrom));
   if (!then) return brought;
   const changed = Object.entries(brought).filter(
     ([member, value]) => !isSame(value, then[member as keyof ProdutoJson]),

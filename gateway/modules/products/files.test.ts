@@ -69,6 +69,9 @@ describe("import", () => {
       return records.get(id).precoVendaAprazo;
     };
     expect(await onCredit("Código;Preço\r\nV1;60")).toBe(66);
+    // In an exported file, what nobody has changed is no price of its own.
+    const exported = `Código;Preço;Preço a prazo;Versão ao exportar\r\nV1;65;66;${records.get(id).fields!.updatedAt}`;
+    expect(await onCredit(exported)).toBe(71.5);
     expect(await onCredit("Código;Preço;Preço a prazo\r\nV1;70;72")).toBe(72);
     records.remove(id);
   });

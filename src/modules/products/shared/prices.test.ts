@@ -50,6 +50,9 @@ describe("prices beside the cash price", () => {
       precoVendaAtacado: 58.41,
     });
     expect(precosComAVista(64.9, { ...oil, precoVendaAprazo: 60, precoVendaAtacado: 45 })).toEqual({});
+    // Who has typed 0 % has the cash price on credit too.
+    const same = { valorUnitario: 15, precoVendaAprazo: 15, precoVendaAtacado: 12 };
+    expect(precosComAVista(18, same)).toEqual({ precoVendaAprazo: 18 });
   });
 
   it("are not below it on credit, nor above it in wholesale, for a size that has only a cash price of its own", () => {

@@ -28,14 +28,14 @@ export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: P
 }
 
 /**
- * The prices on credit and for wholesale that go along with a changed cash price: those that stand by the product's own percentage of it. What
- * somebody has set otherwise stays.
+ * The prices on credit and for wholesale that go along with a changed cash price: those that stand by the product's own percentage of it, or
+ * are the same without one. What somebody has set otherwise stays.
  */
 export function precosComAVista(valorUnitario: number, stored: ProdutoJson): ProdutoJson {
   const { valorUnitario: before = 0, margemLucroAprazo = 0, margemDescontoAtacado = 0 } = stored;
   if (!before) return {};
   const follow = (member: "precoVendaAprazo" | "precoVendaAtacado", percent: number): ProdutoJson => {
-    const isBeside = percent && stored[member] === scalePrice(before, 1 + percent / 100);
+    const isBeside = stored[member] && stored[member] === scalePrice(before, 1 + percent / 100);
     return isBeside ? { [member]: scalePrice(valorUnitario, 1 + percent / 100) } : {};
   };
   return { ...follow("precoVendaAprazo", margemLucroAprazo), ...follow("precoVendaAtacado", -margemDescontoAtacado) };
