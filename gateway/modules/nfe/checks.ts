@@ -3,7 +3,9 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber, plateOf } from "../../../src/core/format/text.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -58,6 +60,12 @@ function unreadable({
     // Check the state registration only of taxpayers: for others it is not part of the document.
     !isConsumerNote && taxpayerKind(pessoa) === "1" && isLegible && registrationFault(person, pessoa.endUf, pessoa.ie),
     registrationFault("da transportadora", note.transpUf, note.transpIe),
+    Boolean(note.transpNome) &&
+      !has(note.transpNome) &&
+      `O nome da transportadora (${note.transpNome}) é curto demais.`,
+    Boolean(plateOf(note.transpVeicPlaca)) &&
+      !/^([A-Z]{2,3}\d{4}|[A-Z]{3,4}\d{3}|[A-Z\d]{7})$/.test(plateOf(note.transpVeicPlaca)) &&
+      `A placa do veículo (${note.transpVeicPlaca}) não está completa.`,
     ...(
       [
         ["entrega", localEntrega],
@@ -78,9 +86,24 @@ function unreadable({
         Boolean(item.cprodAnvisa) &&
           !/^(\d{13}|ISENTO)$/.test(onlyCpfCnpj(item.cprodAnvisa)) &&
           `${name}: o registro na ANVISA (${item.cprodAnvisa}) não tem 13 dígitos.`,
+        ...(item.rastro ?? []).map(
+          ({ lote, fabricacao, validade }) =>
+            !(lote && fabricacao && validade) && `${name}: falta o número, a fabricação ou o vencimento de um lote.`,
+        ),
       ];
     }),
   ];
+}
+
+/** The authority takes goods that leave up to 30 days after their note, and none that left on a day before it. */
+const MOST_DAYS_APART = 30;
+function exitFault({ tipo, tipoOperacao, dataHoraSaida, dataHoraEmissao }: NfeJson): string | false {
+  if (!dataHoraSaida || noteKind(tipo).isConsumerNote) return false;
+  const [issued, leaving] = [dayOf(dataHoraEmissao ?? new Date()), dayOf(dataHoraSaida)];
+  const isEarly = leaving < (tipoOperacao === "e" ? addDays(issued, -MOST_DAYS_APART) : issued);
+  if (!isEarly && leaving <= addDays(issued, MOST_DAYS_APART)) return false;
+  const what = isEarly ? "vem antes da emissão" : `fica a mais de ${MOST_DAYS_APART} dias da emissão`;
+  return `A saída da mercadoria (${dayText(leaving)}) ${what}. Corrija a data, ou deixe-a em branco.`;
 }
 
 /** Refuses a discount above the price, which would result in a note of 0. */
@@ -161,6 +184,6 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
     );
   });
-  faults.push(...discountFaults(note), ...overpaid(note), ...unreadable(note));
+  faults.push(exitFault(note), ...discountFaults(note), ...overpaid(note), ...unreadable(note));
   return faults.filter((fault) => fault !== false);
 }

@@ -671,6 +671,10 @@ const codeOf = (list: readonly { value: string; code: string }[], value?: string
 const isBroughtHome = ({ tipo, presenca, pessoa }: NfeJson): boolean =>
   noteKind(tipo).isConsumerNote && presenca === BROUGHT_HOME && Boolean(pessoa?.cpfCnpj && pessoa.endEndereco);
 
+/** Goods leave with their note at the earliest, though the time that somebody typed for it has passed meanwhile. */
+const movedAt = ({ tipoOperacao, dataHoraSaida = "", dataHoraEmissao = "" }: NfeJson): string =>
+  tipoOperacao !== "e" && Date.parse(dataHoraSaida) < Date.parse(dataHoraEmissao) ? dataHoraEmissao : dataHoraSaida;
+
 /** Header: number, series, purpose and place of issue. */
 function identification(note: NfeJson, issuer: Issuer): XmlObject {
   const { chave = "", pessoa = {} } = note;
@@ -685,7 +689,7 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
     serie: note.serie ?? 0,
     nNF: note.numero,
     dhEmi: localTime(note.dataHoraEmissao!),
-    dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(note.dataHoraSaida) : undefined,
+    dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(movedAt(note)) : undefined,
     tpNF: note.tipoOperacao === "e" ? "0" : "1",
     idDest: reachOf(note, issuer),
     cMunFG: issuer.cidadeCodigo,

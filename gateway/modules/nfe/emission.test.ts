@@ -271,6 +271,23 @@ describe("issuing", () => {
     },
   );
 
+  it.each([
+    [{ dataHoraSaida: "2027-03-30T15:00:00Z" }, "vem antes da emissão"],
+    [{ dataHoraSaida: "2027-06-01T15:00:00Z" }, "mais de 30 dias"],
+    [{ transpVeicPlaca: "AB" }, "A placa do veículo (AB)"],
+  ])("says before it uses a number that the authority would refuse %o", async (header, reason) => {
+    const id = await typed();
+    await ask("PUT", "/nfe/update", { id, nfe: { ...(await read(id)), ...header } });
+    expect(await outcome(emit(id))).toContain(reason);
+    expect((await read(id)).numero).toBeFalsy();
+  });
+  it("lets goods leave with the note where the hour typed for it has passed", async () => {
+    const id = await typed();
+    await ask("PUT", "/nfe/update", { id, nfe: { ...(await read(id)), dataHoraSaida: "2027-03-31T12:00:00Z" } });
+    const { xmlAutorizacao } = (await emit(id)).nfe;
+    const [, issued, left] = /<dhEmi>(.*?)<.*<dhSaiEnt>(.*?)</.exec(xmlAutorizacao!)!;
+    expect(left).toBe(issued);
+  });
   it("goes out once its recipient's state registration is corrected in the register", async () => {
     const people = admin().records(PersonSchema);
     const person = people.create({ name: "Fazenda Rio Claro", cpfCnpj: buyer.cpfCnpj, ident: "123456789" });
