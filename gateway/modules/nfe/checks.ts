@@ -1,6 +1,6 @@
 /** Checks whether a note is complete, with messages for the user, before a number is used. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeJson, NfeLocalJson } from "#schema/nfe/nfe_pb.js";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber, plateOf } from "../../../src/core/format/text.ts";
@@ -32,6 +32,22 @@ function reasonOf({ valorIcmsSt, produtos = [] }: NfeJson): string {
 
 const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;
 
+/** What the document lacks of a place that is not the recipient's address. */
+function placeFaults(name: string, place: NfeLocalJson = {}): (string | false)[] {
+  const { cpfCnpj, cep, endereco, cidade, cidadeCodigo, uf } = place;
+  if (!endereco) return [];
+  const gaps = missingOf({
+    endereço: has(endereco),
+    [cidade ? `cidade válida (${cidade})` : "cidade"]: cidade && cidadeCodigo,
+    UF: uf,
+    CEP: !cep || onlyNumber(cep).length === 8,
+  });
+  return [
+    ![11, 14].includes(onlyCpfCnpj(cpfCnpj).length) && `O local de ${name} precisa do CPF ou CNPJ de quem está lá.`,
+    Boolean(gaps) && `O endereço de ${name} (${endereco}) está incompleto. Falta: ${gaps}.`,
+  ];
+}
+
 /** Values that cannot be written into the document. */
 function unreadable({
   pessoa = {},
@@ -43,16 +59,20 @@ function unreadable({
 }: NfeJson): (string | false)[] {
   const { endCep = "", endEndereco = "", endBairro = "", endCidade = "" } = pessoa;
   const { isConsumerNote } = noteKind(tipo);
-  const isNamed = !isConsumerNote || Boolean(endEndereco);
   const ie = onlyCpfCnpj(pessoa.ie);
   // Rural producers of São Paulo have a letter before theirs, which documents leave out.
   const isLegible = /^(P?\d{2,14}|ISENT[OA])$/.test(ie);
   const person = "do destinatário";
   return [
-    isNamed && Boolean(endCep) && onlyNumber(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
-    isNamed && Boolean(endEndereco) && !has(endEndereco) && `O endereço ${person} (${endEndereco}) é curto demais.`,
-    isNamed && Boolean(endBairro) && !has(endBairro) && `O bairro ${person} (${endBairro}) é curto demais.`,
-    isNamed && Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
+    // Consumers' notes leave out an address that lacks something.
+    ...(isConsumerNote
+      ? []
+      : [
+          Boolean(endCep) && onlyNumber(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
+          Boolean(endEndereco) && !has(endEndereco) && `O endereço ${person} (${endEndereco}) é curto demais.`,
+          Boolean(endBairro) && !has(endBairro) && `O bairro ${person} (${endBairro}) é curto demais.`,
+          Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
+        ]),
     !pessoa.isentoIe &&
       Boolean(ie) &&
       !isLegible &&
@@ -66,17 +86,8 @@ function unreadable({
     Boolean(plateOf(note.transpVeicPlaca)) &&
       !/^([A-Z]{2,3}\d{4}|[A-Z]{3,4}\d{3}|[A-Z\d]{7})$/.test(plateOf(note.transpVeicPlaca)) &&
       `A placa do veículo (${note.transpVeicPlaca}) não está completa.`,
-    ...(
-      [
-        ["entrega", localEntrega],
-        ["retirada", localRetirada],
-      ] as const
-    ).map(
-      ([name, place]) =>
-        Boolean(place?.endereco) &&
-        ![11, 14].includes(onlyCpfCnpj(place!.cpfCnpj).length) &&
-        `O local de ${name} precisa do CPF ou CNPJ de quem está lá.`,
-    ),
+    ...placeFaults("entrega", localEntrega),
+    ...placeFaults("retirada", localRetirada),
     ...produtos.flatMap((item, index) => {
       const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
       return [

@@ -79,32 +79,38 @@ const place = (local?: NfeLocalJson): Xml =>
     ? {
         ...documentElement(local.cpfCnpj),
         xNome: text(local.nome),
-        ...address(local),
+        ...address({ ...local, bairro: (text(local.bairro)?.length ?? 0) > 1 ? local.bairro : "Não informado" }),
         cPais: undefined,
         xPais: undefined,
       }
     : undefined;
+
+const homeOf = (pessoa: NfePessoaJson): Address => ({
+  endereco: pessoa.endEndereco,
+  numero: pessoa.endNumero,
+  bairro: pessoa.endBairro,
+  cidade: pessoa.endCidade,
+  cidadeCodigo: pessoa.endCidadeCod,
+  uf: pessoa.endUf,
+  cep: pessoa.endCep,
+});
+
+/** Whether nothing is missing that documents want of an address. Consumers' notes go out without one, unlike all others. */
+const isWhole = ({ endereco, bairro, cidade, cidadeCodigo, uf, cep }: Address): boolean =>
+  [endereco, bairro, cidade].every((part) => (text(part)?.length ?? 0) > 1) &&
+  Boolean(digits(cidadeCodigo) && uf) &&
+  [0, 8].includes(onlyNumber(cep).length);
 
 /** The recipient. A buyer without registration, or without any document, has no such elements. */
 function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   const document = documentElement(pessoa.cpfCnpj);
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
   const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
-  const {
-    endEndereco: endereco,
-    endNumero: numero,
-    endBairro: bairro,
-    endCidade: cidade,
-    endCidadeCod: cidadeCodigo,
-    endUf: uf,
-    endCep: cep,
-  } = pessoa;
+  const home = homeOf(pessoa);
   return {
     ...document,
     xNome: TEST_NAME,
-    enderDest: endereco
-      ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone)
-      : undefined,
+    enderDest: !isConsumerNote || isWhole(home) ? address(home, pessoa.telefone) : undefined,
     indIEDest: kind,
     IE: kind === "1" ? digits(pessoa.ie) : undefined,
     email: text(pessoa.email),
@@ -669,7 +675,7 @@ const codeOf = (list: readonly { value: string; code: string }[], value?: string
 
 /** Such a consumer's note must name him, his address and a carrier. */
 const isBroughtHome = ({ tipo, presenca, pessoa }: NfeJson): boolean =>
-  noteKind(tipo).isConsumerNote && presenca === BROUGHT_HOME && Boolean(pessoa?.cpfCnpj && pessoa.endEndereco);
+  noteKind(tipo).isConsumerNote && presenca === BROUGHT_HOME && Boolean(pessoa?.cpfCnpj) && isWhole(homeOf(pessoa!));
 
 /** Goods leave with their note at the earliest, though the time that somebody typed for it has passed meanwhile. */
 const movedAt = ({ tipoOperacao, dataHoraSaida = "", dataHoraEmissao = "" }: NfeJson): string =>

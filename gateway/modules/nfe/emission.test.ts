@@ -379,6 +379,19 @@ describe("issuing", () => {
     expect((await emit(elsewhere)).nfe.pessoa).toMatchObject({ endEndereco: "Rua Pernambuco", endUf: "MG" });
   });
 
+  it("leaves out the address of a consumer who has told only his street", async () => {
+    const id = await typed("nfce");
+    const pessoa = { ...buyer, nome: "Tereza Alves", cpfCnpj: "52998224725", endBairro: "" };
+    notes(admin()).update(id, {
+      ...notes(admin()).get(id),
+      pessoa,
+      pagamentos: [{ tipoPagamento: "DINHEIRO", valor: 100 }],
+    });
+    const { xmlAutorizacao } = (await emit(id, "nfce")).nfe;
+    expect(xmlAutorizacao).toContain("<CPF>52998224725</CPF>");
+    expect(xmlAutorizacao).not.toContain("<enderDest>");
+  });
+
   it("keeps what the customer said for his receipt, whatever his record lacks", async () => {
     const { id: personId } = admin().records(PersonSchema).create({ name: "Tereza Alves" });
     const id = await typed("nfce", { ncm: "" });

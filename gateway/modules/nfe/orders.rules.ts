@@ -152,7 +152,7 @@ joinSales("notes", {
   goods: (context, order, before) => {
     if (order.nfseId) followSale(context, order, before);
     if (!(order.nfeId || order.nfceId)) return undefined;
-    if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
+    readdressNotes(context, order, before);
     return updateNotes(context, order, before);
   },
 });

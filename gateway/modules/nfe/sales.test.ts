@@ -3,6 +3,7 @@ import { unzipSync } from "fflate";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
@@ -71,6 +72,8 @@ beforeAll(async () => {
   ]);
   ana = shop.as("loja.admin");
   installCertificate(ana, pack([issue()]), "senha-a1");
+  for (const [codigoIbge, nome] of Object.entries({ 3106200: "Belo Horizonte", 3118601: "Contagem" }))
+    ana.records(CidadeSchema, "").create({ nome, uf: "MG", codigoIbge });
   ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
 });
@@ -161,6 +164,17 @@ it("orders that go to different places have a note each", async () => {
   const [here, there] = [await sale(lines()), await sale(lines(), { delivery: { address } })];
   expect(await outcome(noteOf(here, there))).toContain("endereços diferentes");
   expect(await noteOf(there)).toMatchObject({ localEntrega: { cidade: "Contagem" } });
+});
+
+it("a note goes to where its sale is brought, once that place is put right", async () => {
+  settings({});
+  const address = { address: "Rua das Flores", number: "9", city: "Contagen", state: "MG", zipCode: "32000000" };
+  const sold = await sale([{ produtoId: product(10), quantidade: 1 }], { delivery: { address } });
+  expect(await outcome(noteOf(sold))).toContain("Falta: cidade válida (Contagen)");
+  const delivery = { ...sold.delivery, address: { ...address, city: "Contagem" } };
+  await ask("PUT", `/pedidos/${sold.id}`, { id: sold.id, pedido: { delivery }, updateMask: { paths: ["delivery"] } });
+  const { xmlAutorizacao } = await noteOf(sold);
+  expect(xmlAutorizacao).toContain("<xBairro>Não informado</xBairro><cMun>3118601</cMun><xMun>Contagem</xMun>");
 });
 
 it("what a consumer from elsewhere takes along is sold, and comes back, within the state", async () => {

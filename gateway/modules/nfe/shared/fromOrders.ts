@@ -178,7 +178,7 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
         endNumero: pessoa.endNumero,
         endBairro: pessoa.endBairro?.slice(0, 60),
         endCidade: pessoa.endCidade?.slice(0, 60),
-        endCidadeCod: pessoa.endCidadeCodigo,
+        endCidadeCod: pessoa.endCidadeCodigo || cityCalled(context, pessoa.endCidade, pessoa.endUf)?.codigoIbge,
         endUf: pessoa.endUf,
       }
     : {};
@@ -488,15 +488,19 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
   });
 }
 
-/** Updates unsent notes to the sale's new customer, except those made out to somebody else on purpose. */
+/** Updates unsent notes to the sale's new customer and place of delivery, except those made out to somebody else on purpose. */
 export function readdressNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const isForAnother = !isSame(order.pessoa, before.pessoa);
+  if (!isForAnother && isSame(order.delivery?.address, before.delivery?.address)) return;
   for (const id of [order.nfeId, order.nfceId]) {
     const note = id ? notes(context).find(id) : undefined;
     if (!note || !mayChange(note) || note.origens?.length !== 1) continue;
     const old = buyerOf(context, before);
     const { cpfCnpj = "", nome = "" } = putRight(context, before.pessoa?.id, note.pessoa ?? {});
     if (cpfCnpj !== (old.cpfCnpj ?? "") || nome !== (old.nome ?? "")) continue;
-    keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
+    const pessoa = isForAnother ? buyerOf(context, order) : note.pessoa!;
+    const place = note.tipo === "nfe" && { localEntrega: placeOfDelivery(context, order, pessoa) };
+    keepNote(context, computed(context, { ...note, pessoa, ...place }));
   }
 }
 
