@@ -253,8 +253,11 @@ const inTurns = (context: Context, turnoId: string[]) =>
   context.records(MovimentoCaixaSchema).iterate({ match: { turnoId } });
 
 rule(method.formasFechamento, ({ id = "" }, context) => {
-  const { turnoId = "" } = closings(context).get(id);
-  const { entries, exits } = sortMovements(inTurns(context, turnIds(turns(context).get(turnoId))));
+  const { turnoId = "", recebidasFora = [] } = closings(context).get(id);
+  const beside = context.records(MovimentoCaixaSchema).list({
+    match: { id: recebidasFora.map(({ movimentoCaixaId }) => movimentoCaixaId!) },
+  });
+  const { entries, exits } = sortMovements([...inTurns(context, turnIds(turns(context).get(turnoId))), ...beside]);
   return {
     formasPagamento: byType(entries),
     sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")),

@@ -6,6 +6,7 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type {
   CaixasDeixadosResponseJson,
   FechamentoCaixaJson,
+  FormasFechamentoResponseJson,
   ResumoGeralResponseJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -563,13 +564,14 @@ it("takes a debt that the owner has received by Pix at the till for no surplus, 
     sell(`beside ${index}`, 10_00, "DINHEIRO");
     receive(`debt ${index}`);
     const { id, apurado, diferenca } = await closeTill(dinheiro, { pix });
-    results.push([apurado, diferenca]);
+    const { formasPagamento = [] } = await post<FormasFechamentoResponseJson>("formas", { id });
+    results.push([apurado, diferenca, formasPagamento.length]);
     await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true });
   }
   expect(results).toEqual([
-    [221.8, 0],
-    [10, 0],
-    [221.8, -10],
+    [221.8, 0, 2],
+    [10, 0, 1],
+    [221.8, -10, 2],
   ]);
   expect(balanceOf(ana, account)).toBe(3 * 211_80);
 });

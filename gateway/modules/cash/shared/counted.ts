@@ -140,8 +140,8 @@ function countedLines(
   { turnoId = "", operadorId }: FechamentoCaixaJson,
   counted: FechamentoCaixaRapidoRequestJson,
 ) {
-  const { totals, voltaram, ofOffice } = slipsOf(context, turns(context).get(turnoId), counted, operadorId);
-  return { voltaram, lines: ownLines(compareCounted(totals, counted), ofOffice) };
+  const { totals, ofOffice, ...told } = slipsOf(context, turns(context).get(turnoId), counted, operadorId);
+  return { told, lines: ownLines(compareCounted(totals, counted), ofOffice) };
 }
 
 /**
@@ -179,11 +179,11 @@ export function compare(
   counted = countedOf(closing),
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
-  const { voltaram, lines } = countedLines(context, closing, counted);
+  const { told, lines } = countedLines(context, closing, counted);
   const brought = toCents(broughtFor(context, closing, lines)?.valor);
   const asPaid = (one: ApuracaoJson) =>
     one.modalidade === "DINHEIRO" ? line("DINHEIRO", toCents(one.apurado) - brought, toCents(one.informado)) : one;
-  return withLines({ ...learned, voltaram }, brought ? lines.map(asPaid) : lines);
+  return withLines({ ...learned, ...told }, brought ? lines.map(asPaid) : lines);
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

@@ -97,10 +97,16 @@ export function slipsOf(
   turn: TurnoCaixaJson,
   counted: FechamentoCaixaRapidoRequestJson,
   operatorId = turn.operadorId || context.caller.user?.id,
-): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[]; ofOffice: Map<string, Cents> } {
+): {
+  totals: Map<string, Cents>;
+  voltaram: ExplicacaoJson[];
+  recebidasFora: ExplicacaoJson[];
+  ofOffice: Map<string, Cents>;
+} {
   const totals = totalsOf(context, turn);
   const leftOut = new Set<string>();
   const voltaram: ExplicacaoJson[] = [];
+  const recebidasFora: ExplicacaoJson[] = [];
   const found = foundIn(totals, counted);
   const doubtful = doubtfulIn(context, turnIds(turn));
   doubtful.delete("DINHEIRO");
@@ -123,10 +129,11 @@ export function slipsOf(
     for (const [kind, paid] of paidBeside(context, turn)) {
       const fitWith = (cents: Cents) => misfit(new Map(found).set(kind, (found.get(kind) ?? 0) - cents));
       const [, seen] = [...sumsOf(paid)].reduce((best, one) => (fitWith(one[0]) < fitWith(best[0]) ? one : best));
-      for (const { tipoPagamento = "", valor } of seen) {
+      for (const { id: movimentoCaixaId, tipoPagamento = "", valor, descricao } of seen) {
+        recebidasFora.push({ modalidade: kind, valor, descricao, movimentoCaixaId });
         totals.set(tipoPagamento, (totals.get(tipoPagamento) ?? 0) + toCents(valor));
         found.set(kind, (found.get(kind) ?? 0) - toCents(valor));
       }
     }
-  return { totals, voltaram, ofOffice: enteredByOffice(context, turn, { operatorId, leftOut }) };
+  return { totals, voltaram, recebidasFora, ofOffice: enteredByOffice(context, turn, { operatorId, leftOut }) };
 }
