@@ -1683,6 +1683,28 @@ it("whose customers pay less in cash than by card is named only once that is mor
   ]);
 });
 
+it("nobody keeps cash because dressmakers take more cloth on credit than others pay by the metre", () => {
+  const start = Date.now() + 600 * 86_400_000;
+  const week = (number: number): string[] => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + number * 7 * 86_400_000 });
+    const paidLess = new PaidLess();
+    const sellCloth = (kind: "cash" | "card", tipoPagamento: string, metres: number) =>
+      paidLess.add("Rute", kind, {
+        pagamentos: [{ situacao: "EFETIVADO", tipoPagamento }],
+        produtos: [{ nome: "Tricoline", un: "MT", quantidade: metres, valorTotal: metres * 30 }],
+      });
+    for (let sale = 0; sale < 10; sale++) {
+      sellCloth("cash", "DINHEIRO", 2);
+      sellCloth("card", "PIX", 2);
+      if (number) sellCloth("card", "CREDIARIO", 12);
+    }
+    const lines = paidLess.lines(boss, note);
+    vi.useRealTimers();
+    return lines;
+  };
+  expect([...week(0), ...week(1)]).toEqual([]);
+});
+
 it("colleagues differ: the same one is conspicuous again after six weeks, with twice as much, or once that has added up", () => {
   const start = Date.now() + 500 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"] });

@@ -9,8 +9,9 @@ import { fold } from "../../../src/core/format/text.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, type Cents } from "../../../src/core/money/money.ts";
-import { chargedOf } from "../../../src/modules/orders/shared/totals.ts";
+import { chargedOf, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
@@ -77,7 +78,9 @@ export class PaidLess {
   private readonly products = new Map<string, Map<string, Sold>>();
 
   add(name: string, kind: "cash" | "card", sale: PedidoJson): void {
-    if (!name) return;
+    // Who has credit buys for a business of his own, and so more at once than others do.
+    const isOwed = sale.pagamentos?.filter(isEffective).every(({ tipoPagamento }) => isOnCredit(tipoPagamento));
+    if (!name || isOwed) return;
     const charged = chargedOf(sale);
     for (const [index, { nome = "", un, quantidade = 0 }] of (sale.produtos ?? []).entries()) {
       const key = withoutSize(nome);
