@@ -469,10 +469,16 @@ rule(StoreCheckoutService.method.confirm, ({ token, deviceId }, { store: db, cal
     const { context, order, store } = findCheckout(db, orgId, id, caller);
     // The link was opened before: show its order.
     if (order.tipo === "cart" && isPending(order) && store)
-      context.transaction(() => {
-        demandReady(context, order, store);
-        placeOrder(context, id);
-      });
+      try {
+        context.transaction(() => {
+          demandReady(context, order, store);
+          placeOrder(context, id);
+        });
+      } catch (failure) {
+        // What was agreed can't be had any more, such as the last use of a coupon: the buyer goes on with what is true today.
+        keepVisit(context, id, { offline: "", waitsFor: "" });
+        throw failure;
+      }
     return checkoutData(findCheckout(db, orgId, id, caller), deviceId);
   } catch (failure) {
     throw readable(failure);

@@ -763,6 +763,19 @@ it("keeps what a buyer has ordered at the price that he saw until he opens his l
   expect([method!.nome, others]).toEqual(["Nada a pagar", []]);
   const nothing = { formaPagamentoId: method!.formaPagamentoId };
   expect(await outcome(confirm((await add("vinho")).id!, "b@x.example", nothing))).toMatch("VALOR_MUDOU");
+  // Two have ordered with the last use of a coupon: the second one reads the price without it, and may take that.
+  ana.records(DescontoSchema).create({ ...gift, descontoPercentual: 50, coupon: { code: "UM", usageLimit: 1 } });
+  const links = [];
+  for (const email of ["d@x.example", "e@x.example"]) {
+    const { id: cartId = "" } = await add("vinho");
+    await call("/coupon/validate", { cartId, code: "UM" });
+    const confirmed = await confirm(cartId, email, { formaPagamentoId: "offline", expectedValue: 29 });
+    links.push({ cartId, confirmed });
+  }
+  expect((await links[0]!.confirmed()).pedido!.valorTotal).toBe(29);
+  expect(await outcome(links[1]!.confirmed())).toMatch("já foi usado");
+  expect((await look(links[1]!.cartId)).pedido).toMatchObject({ tipo: "cart", valorTotal: 58 });
+  expect((await links[1]!.confirmed()).pedido).toMatchObject({ tipo: "ped", valorTotal: 58 });
   const { pedido, offlineConfirmation } = await (await confirm(id, "c@x.example", nothing))();
   expect([pedido!.tipo, offlineConfirmation!.description]).toEqual(["ped", "Pedido confirmado. Não há nada a pagar."]);
   visitor = usual;

@@ -258,6 +258,7 @@ export default {
   "Vence em {day}. Avisamos quando o pagamento cair.": "Due on {day}. We will tell you when the payment arrives.",
   "Uma compra sua espera o pagamento.": "A purchase of yours is waiting for its payment.",
   "Ver carrinho": "See the cart",
+  "Ver a compra": "See the purchase",
   "Ver e pagar": "See and pay",
   "Ver em grade": "Show as a grid",
   "Ver em lista": "Show as a list",
