@@ -132,6 +132,22 @@ const wasThere = (context: Context, { id, acompanhamento, pedidosVinculados = []
     return part?.mesclagemId === id && part?.acompanhamento?.enteredAt === acompanhamento?.enteredAt;
   });
 
+/** A document that is back so soon had left its stage by mistake. */
+const SLIP = 10 * 60_000;
+
+/** Whether the rule has written to the customer already, and the document was away from its stage for a moment only. */
+function isKnownToCustomer({ events = [], acompanhamento }: PedidoJson, { id }: StageRuleJson): boolean {
+  const facts = events.map((event) => ({
+    ...event,
+    ...(JSON.parse(event.details || "{}") as { etapa?: string; regra?: string }),
+  }));
+  const isTold = facts.some(({ type, regra }) => type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER" && regra === id);
+  if (!isTold) return false;
+  const moves = facts.filter(({ etapa }) => etapa);
+  const arrival = moves.slice(0, -1).findLastIndex(({ etapa }) => etapa === acompanhamento?.id);
+  return Date.now() - Date.parse(moves[arrival + 1]?.createdAt ?? "") < SLIP;
+}
+
 joinSales("stageAutomations", {
   // Whatever makes a document: without a stage, what was paid would count as handed over.
   complete: (context, order, before) =>
@@ -152,7 +168,10 @@ joinSales("stageAutomations", {
           // Stop if somebody has moved the document on.
           if (!current || isOver(current)) return;
           if (current.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
-          await act(own, current, entry, { regra: entry.id });
+          const actions = isKnownToCustomer(current, entry)
+            ? entry.actions?.filter(({ type }) => type === "MOVE")
+            : entry.actions;
+          await act(own, current, { ...entry, actions }, { regra: entry.id });
         }
       })();
       const kept = work

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema, type AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -120,6 +120,27 @@ it("on entering, a stage tells the customer once and passes the document on; cir
   await move(dizzy, { acompanhamentoId: "ped-pronto" });
   await automation.stagesAtRest();
   expect((await read(dizzy)).events!.length).toBeLessThan(40);
+});
+
+it("a customer hears once of a stage that his order had left by mistake, and again when it was really away", async () => {
+  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }];
+  const regras = [{ trigger: "ON_ENTER", actions }];
+  const withRules = etapas.map((stage) => ({ ...stage, regras: stage.id === "ped-pronto" ? regras : [] }));
+  await save("pipeline-pedidos", { etapas: withRules }, ["etapas"]);
+  const id = await order();
+  const visit = async (acompanhamentoId: string) => {
+    await move(id, { acompanhamentoId });
+    await automation.stagesAtRest();
+  };
+  for (const stage of ["ped-pronto", "ped-rota", "ped-pronto"]) await visit(stage);
+  expect(messagesOf(id)).toBe(1);
+  await visit("ped-rota");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  await visit("ped-pronto");
+  vi.useRealTimers();
+  expect(messagesOf(id)).toBe(2);
+  await save("pipeline-pedidos", { etapas: etapas.map((stage) => ({ ...stage, regras: [] })) }, ["etapas"]);
 });
 
 it("the first stage tells of a document with its first item, and nobody hears of a cancelled one", async () => {
