@@ -179,6 +179,8 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     faults.push(
       !pessoa.nome && "Escolha o destinatário.",
       !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
+      (note.duplicatas ?? []).some(({ valor, vencimento }) => toCents(valor) <= 0 || !vencimento) &&
+        "Há duplicata sem valor ou sem vencimento. Complete-a, ou retire-a da nota.",
       Boolean(gaps) &&
         `O endereço do destinatário está incompleto. Falta: ${gaps}. Complete o cadastro dele e emita de novo.`,
     );

@@ -14,7 +14,7 @@ import { PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { BOTTLED_GAS, fuelName, fuelsOn } from "../tax/shared/fuels.ts";
-import { fiscalText as text } from "./shared/fiscalText.ts";
+import { fiscalText as text, neighbourhoodText } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
 import { BROUGHT_HOME } from "./shared/presence.ts";
 import { documentElement, registrationOf } from "./shared/anyDocument.ts";
@@ -79,7 +79,7 @@ const place = (local?: NfeLocalJson): Xml =>
     ? {
         ...documentElement(local.cpfCnpj),
         xNome: text(local.nome),
-        ...address({ ...local, bairro: (text(local.bairro)?.length ?? 0) > 1 ? local.bairro : "Não informado" }),
+        ...address({ ...local, bairro: neighbourhoodText(local.bairro) }),
         cPais: undefined,
         xPais: undefined,
       }

@@ -281,6 +281,11 @@ describe("issuing", () => {
     expect(await outcome(emit(id))).toContain(reason);
     expect((await read(id)).numero).toBeFalsy();
   });
+  it("wants value and day of each instalment before it uses a number", async () => {
+    const id = await typed();
+    await ask("POST", "/nfe/duplicatas", { nfeId: id, duplicata: { valor: 100 } });
+    expect(await outcome(emit(id))).toContain("sem vencimento");
+  });
   it("lets goods leave with the note where the hour typed for it has passed", async () => {
     const id = await typed();
     await ask("PUT", "/nfe/update", { id, nfe: { ...(await read(id)), dataHoraSaida: "2027-03-31T12:00:00Z" } });
@@ -344,7 +349,9 @@ describe("issuing", () => {
     };
     const payments = (tipoPagamento: string) => ({ pagamentos: [{ tipoPagamento, valor: 150 }] });
     expect(await paid(payments("CARTAO CREDITO"))).toMatch(/pagamentos somam R\$\s150,00, mais que o total da nota/);
-    expect(await paid({ duplicatas: [{ numero: "1", valor: 150 }] })).toMatch(/duplicatas somam R\$\s150,00/);
+    expect(await paid({ duplicatas: [{ numero: "1", valor: 150, vencimento: "2027-05-01T12:00:00Z" }] })).toMatch(
+      /duplicatas somam R\$\s150,00/,
+    );
     expect(await paid(payments("DINHEIRO"))).toBe("done");
   });
 

@@ -13,7 +13,7 @@ import { onlyNumber } from "../../../src/core/format/text.ts";
 import { isIssNoSimples, isMei, isOutsideIss, owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
-import { fiscalText } from "../nfe/shared/fiscalText.ts";
+import { fiscalText, neighbourhoodText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
 import { documentElement } from "../nfe/shared/anyDocument.ts";
@@ -47,7 +47,7 @@ function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" |
     xLgr: text(endereco.logradouro),
     nro: text(endereco.numero, 60) ?? "S/N",
     xCpl: text(endereco.complemento, 156),
-    xBairro: text(endereco.bairro, 60),
+    xBairro: neighbourhoodText(endereco.bairro),
   };
 }
 
@@ -58,7 +58,7 @@ const siteOf = ({ cep, logradouro, numero, complemento, bairro }: EnderecoObraJs
         xLgr: text(logradouro),
         nro: text(numero, 60) ?? "S/N",
         xCpl: text(complemento, 156),
-        xBairro: text(bairro, 60),
+        xBairro: neighbourhoodText(bairro),
       }
     : undefined;
 

@@ -265,13 +265,15 @@ describe("at the city hall", () => {
   });
 
   it("gets copied text in plain characters, and no number that is none", async () => {
-    const customer = { ...tomador, fone: "1234", endereco: { ...endereco, logradouro: "Rua D’Ávila" } };
+    const customer = { ...tomador, fone: "1234", endereco: { ...endereco, logradouro: "Rua D’Ávila", bairro: "" } };
     const { xmlAutorizacao } = await emit(
       await typed([{ servicoNome: "Revisão – motor 🙂", quantidade: 1, valorUnitario: 80 }], { tomador: customer }),
     );
     expect(
-      ["xLgr", "fone"].map((name) => xmlValue(xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<toma>")), name)),
-    ).toEqual(["Rua D'Ávila", undefined]);
+      ["xLgr", "xBairro", "fone"].map((name) =>
+        xmlValue(xmlAutorizacao?.slice(xmlAutorizacao.indexOf("<toma>")), name),
+      ),
+    ).toEqual(["Rua D'Ávila", "Não informado", undefined]);
     expect(xmlValue(xmlAutorizacao, "xDescServ")).toContain("Revisão - motor");
     expect(
       await outcome(

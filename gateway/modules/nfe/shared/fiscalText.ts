@@ -23,3 +23,9 @@ export const fiscalText = (value: string | undefined, length = 60): string | und
     .trim()
     .slice(0, length)
     .trim() || undefined;
+
+/** The neighbourhood of an address: official layouts want one, though not everybody tells it. */
+export function neighbourhoodText(value: string | undefined): string {
+  const told = fiscalText(value) ?? "";
+  return told.length > 1 ? told : "Não informado";
+}
