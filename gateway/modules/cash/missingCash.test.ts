@@ -169,6 +169,20 @@ it("no Pix that a count had forgotten, and the customer has got back since, nor 
   expect([bank.balance(), shop.inSales(), shop.inSafe()]).toEqual([-21_00, 0, 21]);
 });
 
+it("no forgotten Pix beside cash that was typed as Pix, which the bank never shows", async () => {
+  const shop = makeShop("besidetyped");
+  const bank = testBank({ call }, shop.people.ana);
+  for (const amount of [130, 234])
+    postMovement(shop.people.lia, {
+      ...{ account: bank.caixaId, amount: toCents(amount), tipoPagamento: "PIX", descricao: "Venda" },
+      ...{ source: "PEDIDO", sourceId: newId(), key: newId() },
+    });
+  await bank.says([0, 130, "PIX RECEBIDO ZECA PRADO"]);
+  await bank.matches(await bank.suggests());
+  await shop.accept(await shop.count("lia", 234), "safe");
+  expect([bank.balance(), shop.inSafe()]).toEqual([130_00, 234]);
+});
+
 it("cash that an accepted closing had left in the drawer", async () => {
   const shop = makeShop("opening");
   shop.sell("lia", 249);

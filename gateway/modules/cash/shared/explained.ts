@@ -118,6 +118,13 @@ function correctAgain(
   book(context, accountOf(context, isCash ? caixa : undefined), posting, { turnoId: "", gaveta: isCash ? gaveta : "" });
 }
 
+/** What a count has lacked beside cash, and nobody has booked as a loss: there is no correction of it to take back. */
+function unbookedOf({ faltaLancada }: FechamentoCaixaJson, difference: Difference, modalidade: string): Cents {
+  if (modalidade === "DINHEIRO" || toCents(faltaLancada)) return 0;
+  const own = correctionsOf(difference).find((one) => one.modalidade === modalidade);
+  return Math.max(0, -(own?.rest ?? 0));
+}
+
 /**
  * A movement explains a difference of an accepted closing: the correction of that money is taken back, or it would count twice. `at`: when it had
  * been there all the time, if not now.
@@ -129,9 +136,10 @@ export function explain(
   at?: string,
 ): void {
   const [modalidade, change] = [kindOf(movement.tipoPagamento), toCents(movement.valor)];
-  const left =
-    change - Math.sign(change) * takeBack(context, closing, movement, typeOfModality(modalidade), change, at);
   const before = openDifference(closing);
+  const booked = change < 0 ? Math.min(0, change + unbookedOf(closing, before, modalidade)) : change;
+  const left =
+    change - Math.sign(change) * takeBack(context, closing, movement, typeOfModality(modalidade), booked, at);
   const missing = missingCash(without(before, [movement])) - missingCash(before);
   // The drawer holds what was counted: what another mistake had hidden is found or missing now.
   if (modalidade === "DINHEIRO") correctAgain(context, closing, movement, "DINHEIRO", -left);
