@@ -4,6 +4,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
+import { precosDaVariacao } from "../../../src/modules/products/shared/prices.ts";
 import { understood } from "../../core/catalogs.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
 import { companiesLosing } from "../../core/access/orgGroups.ts";
@@ -311,10 +312,7 @@ rule(ProdutoService.method.clone, ({ id = "" }, context) => {
   const parent = parentOf(context, stored);
   const copy = {
     ...product,
-    // Missing prices of a variation are those of its product.
-    valorUnitario: product.valorUnitario || parent?.valorUnitario,
-    precoVendaAprazo: product.precoVendaAprazo || parent?.precoVendaAprazo,
-    precoVendaAtacado: product.precoVendaAtacado || parent?.precoVendaAtacado,
+    ...precosDaVariacao(product, parent),
     nome: `CÓPIA DE ${nome}`.slice(0, 120),
     codigoProduto: "",
     codigoBarra: "",

@@ -1,4 +1,5 @@
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { precosDaVariacao } from "./prices";
 
 /** What item entry, notes and stock documents need of the chosen variation; its prices are complete. */
 export interface ChosenVariation {
@@ -14,16 +15,12 @@ export interface ChosenVariation {
 }
 
 export function chosenVariation(product: ProdutoJson, entry: VariationEntryJson = {}): ChosenVariation {
-  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") =>
-    entry[member] || product[member] || 0;
   return {
     id: entry.id ?? product.id ?? "",
     displayName: entry.displayName ?? "",
     attributes: entry.attributes ?? {},
     sku: entry.sku ?? "",
-    valorUnitario: price("valorUnitario"),
-    precoVendaAprazo: price("precoVendaAprazo"),
-    precoVendaAtacado: price("precoVendaAtacado"),
+    ...precosDaVariacao(entry, product),
     estoque: Number((entry.id ? entry.quantity : product.quantidadeEstoqueTotal) ?? 0),
   };
 }

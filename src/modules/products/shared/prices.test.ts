@@ -1,6 +1,7 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ItemJson, TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { describe, expect, it } from "vitest";
+import { chosenVariation } from "./chosenVariation";
 import { calculaCusto, calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, variacao } from "./costs";
 import { precoDeVenda, precosComAVista, resolvePreco, tabelasDaVenda, type Buyer } from "./prices";
 
@@ -57,10 +58,18 @@ describe("prices beside the cash price", () => {
 
   it("are not below it on credit, nor above it in wholesale, for a size that has only a cash price of its own", () => {
     const shirt = { valorUnitario: 80, precoVendaAprazo: 84, precoVendaAtacado: 70 };
-    const pricesOf = (size: ProdutoJson) => ["aprazo", "atacado"].map((list) => precoDeVenda(size, list, shirt));
+    const pricesOf = (size: ProdutoJson) => {
+      const { precoVendaAprazo, precoVendaAtacado } = chosenVariation(shirt, size);
+      expect(["aprazo", "atacado"].map((list) => precoDeVenda(size, list, shirt))).toEqual([
+        precoVendaAprazo,
+        precoVendaAtacado,
+      ]);
+      return [precoVendaAprazo, precoVendaAtacado];
+    };
     expect(pricesOf({ valorUnitario: 90 })).toEqual([90, 70]);
     expect(pricesOf({ valorUnitario: 60 })).toEqual([84, 60]);
     expect(pricesOf({})).toEqual([84, 70]);
+    expect(precoDeVenda({ valorUnitario: 60 }, "aprazo", { ...shirt, precoVendaAprazo: 80 })).toBe(60);
   });
 });
 

@@ -11,20 +11,29 @@ export const priceMembers = {
   atacado: "precoVendaAtacado",
 } as const;
 type PriceList = keyof typeof priceMembers;
+type Priced = Pick<ProdutoJson, (typeof priceMembers)[PriceList]>;
 export const isPriceList = (name: string): name is PriceList => Object.hasOwn(priceMembers, name);
 
 /**
  * A product's own price; a variation without one has its parent's. A list without a price takes the cash price. A size that only has a cash price
  * of its own costs no less on credit, and no more in wholesale.
  */
-export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: ProdutoJson): number {
+export function precoDeVenda(product: Priced, list: string = "", parent?: Priced): number {
   const own = product.valorUnitario || 0;
   const cash = own || parent?.valorUnitario || 0;
   if (!isPriceList(list) || list === "avista") return cash;
   const member = priceMembers[list];
-  const inherited = parent?.[member] || cash;
+  // A product that costs the same on credit has no price of its own there.
+  const inherited = (parent?.[member] !== parent?.valorUnitario && parent?.[member]) || cash;
   const nearest = list === "aprazo" ? Math.max(inherited, own) : Math.min(inherited, own || inherited);
   return product[member] || nearest;
+}
+
+/** All prices of a variation with those that it has from its parent; 0 for a list in which neither has one. */
+export function precosDaVariacao(product: Priced, parent: Priced = {}): Required<Priced> {
+  const price = (list: PriceList) =>
+    product[priceMembers[list]] || parent[priceMembers[list]] ? precoDeVenda(product, list, parent) : 0;
+  return { valorUnitario: price("avista"), precoVendaAprazo: price("aprazo"), precoVendaAtacado: price("atacado") };
 }
 
 /**
