@@ -555,13 +555,15 @@ it("takes a debt that the owner has received by Pix at the till for no surplus, 
       amount: 211_80,
     });
   const results: unknown[] = [];
-  // Counted with the slips; seen in the bank only; counted, while cash was missing.
-  for (const [index, [dinheiro, pix]] of [
+  // Counted with the slips; seen in the bank only; counted, while cash was missing, or had been typed as Pix.
+  for (const [index, [dinheiro, pix, typed = 0]] of [
     [10, 211.8],
     [10, 0],
     [0, 211.8],
+    [260, 211.8, 250],
   ].entries()) {
     sell(`beside ${index}`, 10_00, "DINHEIRO");
+    if (typed) sell(`typed ${index}`, 100 * typed, "PIX");
     receive(`debt ${index}`);
     const { id, apurado, diferenca } = await closeTill(dinheiro, { pix });
     const { formasPagamento = [] } = await post<FormasFechamentoResponseJson>("formas", { id });
@@ -572,6 +574,7 @@ it("takes a debt that the owner has received by Pix at the till for no surplus, 
     [221.8, 0, 2],
     [10, 0, 1],
     [221.8, -10, 2],
+    [471.8, 0, 2],
   ]);
-  expect(balanceOf(ana, account)).toBe(3 * 211_80);
+  expect(balanceOf(ana, account)).toBe(4 * 211_80);
 });

@@ -125,7 +125,7 @@ export function slipsOf(
         voltaram.push({ modalidade: kind, valor: -Number(valor), descricao, movimentoCaixaId: id });
     }
   }
-  if ([...found].some(([kind, cents]) => kind !== "DINHEIRO" && cents > 0))
+  if ([...found].some(([kind, cents]) => kind !== "DINHEIRO" && cents))
     for (const [kind, paid] of paidBeside(context, turn)) {
       const fitWith = (cents: Cents) => misfit(new Map(found).set(kind, (found.get(kind) ?? 0) - cents));
       const [, seen] = [...sumsOf(paid)].reduce((best, one) => (fitWith(one[0]) < fitWith(best[0]) ? one : best));
