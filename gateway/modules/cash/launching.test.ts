@@ -1794,6 +1794,11 @@ it("cash that goes back by Pix before its payment is cancelled stays in the draw
   const before = held();
   bookPayment(ana, debt, { id: newId(), ...inCash });
   await bank.says([0, -890, `PIX ENVIADO ${pessoaNome}`]);
+  const letters = ana.records(CartaCreditoSchema);
+  const pessoa = { id: pessoaId, nome: pessoaNome };
+  const letter = letters.create({ pessoa, saldo: 890, situacao: "ABERTA", formaPagamentoId: "1" });
+  expect(await launched(bank, -890)).not.toContain("de novo em aberto");
+  letters.remove(letter.id!);
   expect(await launched(bank, -890)).toMatch(/em dinheiro.*de novo em aberto, e o dinheiro fica no caixa/);
   expect([await launched(bank, -890, "SIM"), held() - before, bank.balance()]).toEqual(["done", 890_00, -890_00]);
   expect([isPaid(former), isPaid(debt)]).toEqual([true, false]);

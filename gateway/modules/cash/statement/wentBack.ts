@@ -302,6 +302,8 @@ function fromBank(asked: Asked, cash: MovimentoCaixaJson, beside: readonly Movim
 /** As much as the same person has paid in cash lately, before anybody has cancelled that. */
 export const cashGoesBack: Recogniser = (asked) => {
   const { context, line } = asked;
+  // Whose goods came back keeps no debt: he gets what his letter holds.
+  if (letterPaidOut(context, line)) return undefined;
   const movements = context.records(MovimentoCaixaSchema);
   const paid = movements
     .list({
