@@ -74,9 +74,9 @@ const toldSince = (context: Context, { pessoaId, ultimaVenda = "" }: SimulaClien
 const addressOf = ({ contacts = [] }: PersonJson): string => contacts.find(({ email }) => email)?.email?.trim() ?? "";
 
 /** Ids of the people who are written to at the same address: couples, or one customer who was entered twice. */
-type Sharing = ReadonlyMap<string, readonly string[]>;
+type Sharing = () => ReadonlyMap<string, readonly string[]>;
 
-function sharingAddress(context: Context): Sharing {
+function sharingAddress(context: Context): ReturnType<Sharing> {
   const ids = new Map<string, string[]>();
   for (const person of context.records(PersonSchema).iterate({})) {
     const key = addressOf(person).toLowerCase();
@@ -95,7 +95,7 @@ function tellCustomer(
   const address = addressOf(person);
   if (!isEmailAddress(address)) return "no_address";
   if (refusesMailings(context, address)) return "refused";
-  const readers = sharing.get(address.toLowerCase()) ?? [person.id!];
+  const readers = sharing().get(address.toLowerCase()) ?? [person.id!];
   // The rule may look at some of the sales only.
   if (hasDealtSince(context, readers, addDays(today(), -diasSemComprar))) return "bought";
   const others = readers.filter((id) => id !== person.id);
@@ -175,10 +175,12 @@ function tell(
 const TOGETHER = 50;
 
 export async function findInactive(context: Context): Promise<void> {
+  let known: ReturnType<Sharing> | undefined;
+  // The whole register is read only on days on which somebody is written to.
+  const sharing: Sharing = () => (known ??= sharingAddress(context));
   for (const entry of rules(context).list()) {
     if (entry.situacao === "SITUACAO_INATIVO" || !(Number(entry.diasSemComprar ?? 0) >= 1)) continue;
     const found = await customersWithoutSale(context, entry);
-    const sharing = found.length && entry.avisaCliente ? sharingAddress(context) : new Map<string, string[]>();
     for (let start = 0; start < found.length; start += TOGETHER) {
       context.transaction(() => tell(context, entry, found.slice(start, start + TOGETHER), sharing));
       await new Promise((resolve) => setImmediate(resolve));
