@@ -167,6 +167,12 @@ it("no Pix that a count had forgotten, and the customer has got back since, nor 
   const [left] = await bank.lines("PENDENTE");
   expect([left!.valor, await bank.launches(left!.id, "SIM")]).toEqual([-21, "done"]);
   expect([bank.balance(), shop.inSales(), shop.inSafe()]).toEqual([-21_00, 0, 21]);
+  // A Pix that was typed as cash has left no cash there.
+  const typed = sell(undefined, 218, "DINHEIRO");
+  await shop.accept(await shop.count("lia", 0, { pix: 218 }), "stays");
+  reverseMovement(shop.people.lia, typed.id!, "Venda cancelada", { isCalledOff: true });
+  await bank.says([0, -218, "PIX MARCOS PIRES"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).not.toContain("ficou no caixa");
 });
 
 it("no forgotten Pix beside cash that was typed as Pix, which the bank never shows", async () => {

@@ -19,6 +19,7 @@ import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
 import { SOME_DRAWER } from "../shared/drawer.ts";
+import { explainedBy } from "../shared/explained.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { isStanding } from "../shared/movements.ts";
 import { isUncounted } from "../shared/seen.ts";
@@ -279,8 +280,12 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
     })
     .filter(({ source, reversesId, reversedById }) => (reversesId || source === "DEVOLUCAO") && !reversedById);
   const own = ofSender(context, line, withoutLines(context, back), ({ pessoaNome }) => pessoaNome);
+  // What a count had lacked was never in the drawer, such as a Pix that was typed as cash.
   const isThere = (one: MovimentoCaixaJson) =>
-    one.tipoPagamento === "DINHEIRO" && isUncounted(context, one) && !movedHere(context, one.id!).length;
+    one.tipoPagamento === "DINHEIRO" &&
+    isUncounted(context, one) &&
+    !explainedBy(context, one) &&
+    !movedHere(context, one.id!).length;
   return [...Map.groupBy(own, ({ sourceId }) => sourceId).values()].flatMap((all) => {
     const cash = all.find(isThere);
     return cash ? [[cash, ...all.filter(({ caixa }) => caixa === line.caixaId)]] : [];
