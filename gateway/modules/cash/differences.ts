@@ -155,8 +155,9 @@ export function tellPaidByOthers(context: Context, { id, numero, saidasDeOutros 
   }
 }
 
-/** Who has decided on a closing needs its notice no more. */
+/** Who has decided on a closing needs its notice no more, which says that the closing waits. */
 export const forgetDifference = (context: Context, id: string): void =>
-  changeNotices(context, [context.user.id!], ({ read, actionUrl }) => !read && actionUrl === addressOf(id), {
+  changeNotices(context, [context.user.id!], ({ archived, actionUrl }) => !archived && actionUrl === addressOf(id), {
     read: true,
+    archived: true,
   });

@@ -607,7 +607,8 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
     },
     ISTot: totais?.is?.valor ? { vIS: money(totais.is.valor) } : undefined,
     IBSCBSTot: isReformed(taxes) ? reformTotals(totais?.ibsCbsTotal ?? {}, taxes) : undefined,
-    vNFTot: isReformed(taxes) ? money(sum((note.produtos ?? []).map((one) => partOfTotal(one, day)))) : undefined,
+    // The law's schema has no total of 0, as of gifts that come back.
+    vNFTot: isReformed(taxes) ? optional(sum((note.produtos ?? []).map((one) => partOfTotal(one, day)))) : undefined,
   };
 }
 
