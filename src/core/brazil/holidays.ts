@@ -4,7 +4,7 @@ import { addDays, type Day } from "../money/dueDates.ts";
 interface Holidays {
   /** Name by day. */
   national: Map<Day, string>;
-  /** Further days on which banks are closed, such as carnival and the last weekday of a year; other businesses follow their town. */
+  /** Further days on which banks are closed, such as carnival; other businesses follow their town. */
   banks: Set<Day>;
 }
 const years = new Map<number, Holidays>();
@@ -24,9 +24,6 @@ function holidaysOf(year: number): Holidays {
     if (type === "optional") holidays.banks.add(day);
     if (type === "optional" && name.startsWith("Carnaval")) holidays.banks.add(addDays(day, -1));
   }
-  let last: Day = `${year}-12-31`;
-  while (isWeekend(last)) last = addDays(last, -1);
-  holidays.banks.add(last);
   years.set(year, holidays);
   return holidays;
 }
@@ -35,8 +32,18 @@ function holidaysOf(year: number): Holidays {
 export const nationalHoliday = (day: Day): string | undefined =>
   holidaysOf(Number(day.slice(0, 4))).national.get(day.slice(0, 10));
 
-/** Whether banks work: no weekend, national holiday, carnival, Corpus Christi or last weekday of the year. Towns may have further holidays. */
-export function isBusinessDay(day: Day): boolean {
+/** Whether people work: no weekend, national holiday, carnival or Corpus Christi. Towns may have further holidays. */
+export function isWorkday(day: Day): boolean {
   if (isWeekend(day) || nationalHoliday(day)) return false;
   return !holidaysOf(Number(day.slice(0, 4))).banks.has(day.slice(0, 10));
 }
+
+/** Banks neither open nor clear on a year's last weekday. */
+function isLastOfYear(day: Day): boolean {
+  let last: Day = `${day.slice(0, 4)}-12-31`;
+  while (isWeekend(last)) last = addDays(last, -1);
+  return day.slice(0, 10) === last;
+}
+
+/** Whether banks work, so that one can pay. */
+export const isBusinessDay = (day: Day): boolean => isWorkday(day) && !isLastOfYear(day);

@@ -1,6 +1,6 @@
 /** When a laboratory delivers, and what the customer is promised. */
 import type { OticaConfigJson } from "#schema/config/sales_pb.js";
-import { isBusinessDay } from "@/core/brazil/holidays";
+import { isWorkday } from "@/core/brazil/holidays";
 import { toDayText, toDayTimestamp } from "@/core/format/dates";
 import { addDays, type Day } from "@/core/money/dueDates";
 
@@ -8,7 +8,7 @@ function addBusinessDays(day: Day, count: number): Day {
   let next = day;
   for (let left = Math.max(0, Math.trunc(count)); left > 0;) {
     next = addDays(next, 1);
-    if (isBusinessDay(next)) left--;
+    if (isWorkday(next)) left--;
   }
   return next;
 }

@@ -1,6 +1,6 @@
 import { ActivitySchema, type ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { isWorkday } from "../../../../src/core/brazil/holidays.ts";
 import { today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day, toBusinessDay } from "../../../../src/core/money/dueDates.ts";
 import { dealName } from "../../../../src/modules/crm/shared/outcomes.ts";
@@ -13,8 +13,8 @@ export const activities = (context: Context) => context.records(ActivitySchema);
 /** The end of the working day so many days ahead; of the next one if that is over or nobody works then. */
 export function dueIn(days: number): Date {
   const endOf = (day: Day) => new Date(`${day}T18:00`);
-  const day = toBusinessDay(addDays(today(), days), isBusinessDay);
-  return endOf(day).getTime() > Date.now() ? endOf(day) : endOf(toBusinessDay(addDays(day, 1), isBusinessDay));
+  const day = toBusinessDay(addDays(today(), days), isWorkday);
+  return endOf(day).getTime() > Date.now() ? endOf(day) : endOf(toBusinessDay(addDays(day, 1), isWorkday));
 }
 
 /** Fills in an activity's customer and seller from its deal; without a seller, its author is responsible. */

@@ -1,6 +1,6 @@
 /** On which days a billing plan charges a document. */
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
-import { isBusinessDay, nationalHoliday } from "../../../core/brazil/holidays.ts";
+import { isWorkday, nationalHoliday } from "../../../core/brazil/holidays.ts";
 import { dayOf } from "../../../core/money/days.ts";
 import { addDays, addMonths, type Day, dayInMonth, toBusinessDay } from "../../../core/money/dueDates.ts";
 
@@ -53,7 +53,7 @@ export function chargeOffsets(plan: BillingPlanJson): number[] {
 function shifted({ pularFimDeSemana, pularFeriados }: BillingPlanJson, day: Day): Day {
   const weekday = new Date(`${day}T00:00:00Z`).getUTCDay();
   const waits = (pularFimDeSemana && (weekday === 0 || weekday === 6)) || (pularFeriados && nationalHoliday(day));
-  return waits ? toBusinessDay(day, isBusinessDay) : day;
+  return waits ? toBusinessDay(day, isWorkday) : day;
 }
 
 /** Every fixed day of the months after the document's date; a month that lacks it takes its last. */
