@@ -243,7 +243,9 @@ function furnish(context: Context): void {
   const cliente = { limiteCredito: 1_000_000 };
   const accounts = context.records(PortalUserSchema);
   for (const [name, { id, cpfCnpj }] of Object.entries(customers)) {
-    people.create({ name, cpfCnpj, address: [address], resale: true, cliente }, id);
+    // Nobody has asked Otto for his neighbourhood.
+    const own = name === "Otto" ? { ...address, neighborhood: "" } : address;
+    people.create({ name, cpfCnpj, address: [own], resale: true, cliente }, id);
     accounts.create({ personId: id, name, cpfCnpj, email: `${id}@cliente.example`, status: "active" }, name);
   }
   for (const [name, { id, rate }] of Object.entries(staff))
