@@ -6,16 +6,15 @@ import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
-import { fillVariables, namesContact } from "../../../src/modules/messages/shared/variables.ts";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { calledName } from "../../core/outbox.ts";
-import { escapeHtml } from "../../core/pages.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
@@ -67,15 +66,13 @@ async function tellCustomer(
   const template = channel && (await templateFor(context, { eventType, channel }));
   context.transaction(() => {
     if (!template || !isFirst()) return;
-    const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
     send(context, [
       {
         type: "MESSAGE_TYPE_NOTICE",
         channel,
         participantIds: [channel === "CHANNEL_EMAIL" ? mail : `55${phoneDigits(phone)}`],
         participantNames: [event.customerName ?? ""],
-        title: fillVariables(template.subject ?? "", values),
-        content,
+        ...wordsBy(template, channel, values),
         integrationId: template.integrationId,
         documentId: event.id,
       },

@@ -24,17 +24,15 @@ import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { effectiveReadjustment, isLeftOut } from "../../../src/modules/contracts/shared/readjustment.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
-import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
-import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -550,15 +548,13 @@ async function tell(
         id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId,
         integrationId: isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId,
       });
-      const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
       const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;
       sendInTurn(context, [
         {
           channel,
           type: "MESSAGE_TYPE_NOTICE",
           participantIds: [to],
-          title: fillVariables(template.subject ?? "", values),
-          content,
+          ...wordsBy(template, channel, values),
           integrationId,
           documentId: order.id,
           ...approvedBy(template),

@@ -5,12 +5,11 @@ import type { ShipmentConfigJson, ShipmentOrderJson } from "#schema/shipment/shi
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { whileRunning } from "../../core/starting.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
-import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { documentToken } from "../orders/shared/documentLinks.ts";
 import { newsAddresses } from "../orders/shared/newsOf.ts";
@@ -143,8 +142,7 @@ export function tellCustomer(
               channel,
               type: "MESSAGE_TYPE_NOTICE",
               participantIds: [to],
-              title: fillVariables(subject, values),
-              content: fillVariables(content, values, isMail ? escapeHtml : undefined),
+              ...wordsBy({ subject, content }, channel, values),
               documentId: order.id,
               ...account,
             },

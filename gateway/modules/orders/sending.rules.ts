@@ -8,7 +8,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { fillVariables, namesContact } from "../../../src/modules/messages/shared/variables.ts";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import {
   documentLabel,
   documentType,
@@ -19,10 +19,10 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { calledName } from "../../core/outbox.ts";
-import { escapeHtml, publicAddress } from "../../core/pages.ts";
+import { publicAddress } from "../../core/pages.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
-import { approvedBy, chargeTemplate, dueBy, templateNow } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate, dueBy, templateNow, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -151,13 +151,13 @@ function deliver(
     : chargeTemplate(context, { ...choice, dueDate });
   const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
-  const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+  const words = wordsBy(template, channel, values);
   // Meta accepts only the approved text, so nothing can be added to it.
   const mark = channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "" : voidText(order.situacao);
-  const content = mark ? `${isMail ? `<h1>${mark}</h1>` : `${mark}\n\n`}${text}` : text;
+  const content = mark ? `${isMail ? `<h1>${mark}</h1>` : `${mark}\n\n`}${words.content}` : words.content;
   const account = integrationId || template.integrationId;
   if (!isMail && !hasAccount(context, channel, account)) return { text: content };
-  const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
+  const title = [mark, words.title].filter(Boolean).join(": ");
   const leave = eventType ? send : sendInTurn;
   const [message] = leave(
     context,

@@ -8,16 +8,15 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { CAUGHT_UP_DAYS } from "../../../src/modules/policies/shared/repurchase.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
-import { fillVariables, namesContact } from "../../../src/modules/messages/shared/variables.ts";
+import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -159,11 +158,8 @@ async function textOf(
     "produto.nome": listed(lines.map((line) => calledName(context, line))),
     "pedido.numero": String(orderNumber ?? ""),
   };
-  return {
-    subject: fillVariables(template.subject ?? "", values),
-    content: fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined),
-    integrationId: template.integrationId,
-  };
+  const { title: subject, content } = wordsBy(template, channel, values);
+  return { subject, content, integrationId: template.integrationId };
 }
 
 interface Sending {

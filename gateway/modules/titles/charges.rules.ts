@@ -14,15 +14,14 @@ import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
+import { definePage, demoPage, followScript } from "../../core/pages.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { path, rule } from "../../core/rules.ts";
-import { approvedBy, chargeTemplate, dueBy } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate, dueBy, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -216,14 +215,13 @@ function writeLetter(
     "cobranca.vencimento": dayText(dayOf(dueBy(dueDate))),
     "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : title.checkoutUrl!,
   };
-  const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
-  if (!goesByItself) return { numero: to, mensagem: content };
+  const words = wordsBy(template, channel, values);
+  if (!goesByItself) return { numero: to, mensagem: words.content };
   return {
     channel,
     type: "MESSAGE_TYPE_NOTICE",
     participantIds: [to],
-    title: fillVariables(template.subject ?? "", values),
-    content,
+    ...words,
     integrationId,
     documentId: title.id,
     ...approvedBy(template),

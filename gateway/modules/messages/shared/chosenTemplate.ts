@@ -9,8 +9,10 @@ import {
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { toBusinessDay } from "../../../../src/core/money/dueDates.ts";
+import { fillVariables, type VariableValues } from "../../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { escapeHtml } from "../../../core/pages.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 import { textsAt } from "./metaTemplates.ts";
 import { lookAgain } from "./sending.ts";
@@ -57,6 +59,16 @@ export function templateNow(
     "messageTemplateId",
   );
 }
+
+/** What a message says by its template. In an e-mail, what people have typed is no markup. */
+export const wordsBy = (
+  { subject = "", content = "" }: Pick<MessageTemplateJson, "subject" | "content">,
+  channel: ChannelJson | undefined,
+  values: VariableValues,
+): { title: string; content: string } => ({
+  title: fillVariables(subject, values),
+  content: fillVariables(content, values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined),
+});
 
 /** Notes in a message by which approved template it goes, to check this again if it has to wait. */
 export const approvedBy = ({ channel, whatsappOfficial }: MessageTemplateJson): Pick<MessageJson, "customFields"> =>

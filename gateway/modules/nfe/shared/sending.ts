@@ -4,15 +4,13 @@ import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
-import { fillVariables } from "../../../../src/modules/messages/shared/variables.ts";
 import { NOTES_APART } from "../../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
-import { escapeHtml } from "../../../core/pages.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { everyMinute, forEachCompany } from "../../../core/starting.ts";
-import { templateFor } from "../../messages/shared/chosenTemplate.ts";
+import { templateFor, wordsBy } from "../../messages/shared/chosenTemplate.ts";
 import { demandOwnAddress } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
 
@@ -151,14 +149,12 @@ async function sendByMail(
   const channel = "CHANNEL_EMAIL" as const;
   const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
   const values = valuesOf(context, documents);
-  const content = fillVariables(template.content ?? "", values, escapeHtml);
   const files = await documents.files();
   const message: MessageJson = {
     channel,
     type: "MESSAGE_TYPE_NOTICE",
     participantIds: [email],
-    title: fillVariables(template.subject ?? "", values),
-    content,
+    ...wordsBy(template, channel, values),
     integrationId: emailIntegrationId || template.integrationId,
     documentId: documents.ids[0],
   };
@@ -188,7 +184,7 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
     language,
     integrationId: whatsappIntegrationId,
   });
-  const content = fillVariables(template.content ?? "", valuesOf(context, documents, whatsappNomeDestinatario));
+  const { content } = wordsBy(template, channel, valuesOf(context, documents, whatsappNomeDestinatario));
   const { kind, ids } = documents;
   const leaveWord = (id: string) => writers.get(kind)?.(context, id, { channel: "WHATSAPP", address: whatsappNumero });
   context.transaction(() => {
