@@ -11,8 +11,9 @@ const KNOWN_DAYS = 12;
 /** So much more in each of these weeks, and at least in all, is worth a line, if it is so many times what chance would do. */
 const [OF_WEEK, IN_ALL, BY_CHANCE] = [100_00, 200_00, 2];
 
-const meanOf = (all: readonly number[]): number => (all.length ? addCents(all) / all.length : 0);
-const squaresOf = (all: readonly number[]): number => {
+export const meanOf = (all: readonly number[]): number => (all.length ? addCents(all) / all.length : 0);
+/** How far all of them are from their mean, squared. */
+export const squaresOf = (all: readonly number[]): number => {
   const mean = meanOf(all);
   return all.reduce((sum, one) => sum + (one - mean) ** 2, 0);
 };

@@ -14,6 +14,7 @@ import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
+import { meanOf, squaresOf } from "../../core/risen.ts";
 import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
 
 /** So much less is told, as a part of what it would be by card. */
@@ -44,11 +45,7 @@ type Week = Record<string, Less[]>;
 
 const partOf = ({ whole, less }: Omit<Less, "name">): string => `${Math.max(0, Math.round((100 * less) / whole))}%`;
 
-const meanOf = (all: readonly Cents[]): Cents => addCents(all) / all.length;
-function varianceOf(all: readonly Cents[]): number {
-  const mean = meanOf(all);
-  return meanOf(all.map((one) => (one - mean) ** 2));
-}
+const varianceOf = (all: readonly Cents[]): number => squaresOf(all) / all.length;
 
 function lessOf(name: string, { cash, card }: Sold): Less {
   const [times, price] = [cash.length, meanOf(card)];
