@@ -22,8 +22,10 @@ import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { runAlarms } from "./alarms.ts";
 import { MOST_ANSWERS, MOST_IN_AN_HOUR, startAssistant } from "./assistant.ts";
 import { casesOf, messagesOf } from "./cases.ts";
+import { configOf, saveConfig } from "./config.ts";
 import { receive } from "./inbound.ts";
 import { consoles } from "./presence.ts";
+import { lookAfter } from "./upkeep.rules.ts";
 
 let companies: TestCompanies;
 let system: Context;
@@ -206,6 +208,18 @@ it("falls silent as soon as a person answers, also while it thinks", async () =>
   await later();
   expect(said(id)).toEqual([]);
   expect(startAssistant(system, item(id), "aurora")).toBe(false);
+});
+
+it("says nothing beside a person who reopens what was closed by itself", async () => {
+  saveConfig(system, { ...configOf(system), autoCloseTimeoutMinutes: 60 });
+  const { id = "" } = rita("Em quantos dias vocês entregam?");
+  await later();
+  await later(61 * 60_000);
+  lookAfter(system);
+  await post(`${id}/reopen`);
+  rita("Aceitam Pix?");
+  await later();
+  expect(said(id)).toHaveLength(1);
 });
 
 it("hands over after 30 answers, so that two machines end", async () => {

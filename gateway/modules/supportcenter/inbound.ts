@@ -24,6 +24,7 @@ import {
   changeCase,
   channelOf,
   conversationsOf,
+  findCase,
   isActive,
   isOpen,
   isQuiet,
@@ -33,6 +34,7 @@ import {
   usableChannel,
 } from "./cases.ts";
 import { copiesOf, findVisitor, isClaimed, kindOf, ownerOf, visitorFor } from "./contacts.ts";
+import { followMessages } from "./events.ts";
 import { numberedAnswer } from "./numberedAnswers.ts";
 import { consoles } from "./presence.ts";
 import { BY_ITSELF } from "./ownWords.ts";
@@ -71,9 +73,34 @@ function withoutChannel(context: Context, visitorId: string, channel?: SupportCh
   );
 }
 
-/** The case for a new message. A case that was resolved within the last day is reopened. */
-function caseFor(context: Context, visitorId: string, channel?: SupportChannelJson): CaseJson | undefined {
-  const known = conversationsOf(context, { visitorId, channelId: channel?.id ?? "" });
+/** The last message exchanged with an address on a channel. */
+const LAST_TALK = "supportcenter.LastTalk";
+
+followMessages(({ store, orgId }, { message: { id = "", channelId, channelMetadata } }) => {
+  const address = channelMetadata?.[ADDRESS];
+  if (channelId && address) store.put(LAST_TALK, orgId, { id: `${channelId} ${address}`, data: { messageId: id } });
+});
+
+/** The conversation in which somebody was last spoken with at this address: he answers to what he reads there. */
+function lastTalkWith(context: Context, channelId: string, address: string): CaseJson | undefined {
+  const known = context.store.get(LAST_TALK, context.orgId, `${channelId} ${address}`);
+  const message = known && messagesOf(context).find(String(known.data.messageId));
+  return message && findCase(context, message.caseId);
+}
+
+/**
+ * The case for a new message: that in which he was last spoken with at this address, even if it began on another channel, or if he has a second
+ * number. A case that was resolved within the last day is reopened.
+ */
+function caseFor(
+  context: Context,
+  visitorId: string,
+  channel?: SupportChannelJson,
+  address = "",
+): CaseJson | undefined {
+  const channelId = channel?.id ?? "";
+  const last = address ? lastTalkWith(context, channelId, addressKey(address)) : undefined;
+  const known = [...(last ? [last] : []), ...conversationsOf(context, { visitorId, channelId })];
   return (
     known.find(isOpen) ??
     known.find(
@@ -230,7 +257,7 @@ export function receiveFromDevice(
     const known = externalId && messagesOf(context).first({ match: { externalId, channelId } });
     if (known) return known;
     const visitor = findVisitor(context, channel.type!, address);
-    const item = visitor && caseFor(context, visitor.id!, channel);
+    const item = visitor && caseFor(context, visitor.id!, channel, address);
     if (!item) return undefined;
     const writer = members(context).find(({ id }) => id === channel.deviceReplyUserId);
     const { message } = addMessage(context, item, {
@@ -338,7 +365,7 @@ function withClaim(
 export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {
   const { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId } = letter;
   const { item: chosen, writerId = visitor.id! } = letter;
-  const found = chosen ?? caseFor(context, visitor.id!, channel);
+  const found = chosen ?? caseFor(context, visitor.id!, channel, facts[ADDRESS]);
   const isByItself = facts[BY_ITSELF] === "true";
   const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
   if (rated) return { case: rated };

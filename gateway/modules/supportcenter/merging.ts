@@ -34,7 +34,7 @@ import { forgetLinks } from "./crm/handOff.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { startAssistant } from "./assistant.ts";
-import { leaveUntaken, noTransfer, resume, silence } from "./routing.ts";
+import { leaveUntaken, noTransfer, resume, silence, take } from "./routing.ts";
 import { contactOf, isForCustomer } from "./shared/customerView.ts";
 
 const DAY = 24 * 3_600_000;
@@ -195,6 +195,9 @@ export function mergeCases(
       linkedCases: (target.linkedCases ?? []).filter(({ id }) => id !== sourceId),
       channels: [...new Set([...(target.channels ?? []), ...(source.channels ?? [])])],
     });
+    // Who talks with the customer goes on: no assistant answers beside him, and it rings for nobody else.
+    if (isOpen(source) && source.operatorId && !target.operatorId)
+      take(context, casesOf(context).get(targetId), { id: source.operatorId, name: source.operatorName! }, "");
     renewLast(context, targetId);
     const audit = context.records(CaseMergeAuditSchema).create({
       targetCaseId: targetId,

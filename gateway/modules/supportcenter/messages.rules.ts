@@ -31,7 +31,7 @@ import {
 import { noteWrittenTo } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
-import { join, take } from "./routing.ts";
+import { stepIn } from "./routing.ts";
 import { answerCustomer, demandConnection } from "./sending.ts";
 import { isOfficial } from "./templates.ts";
 
@@ -69,9 +69,7 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
     if (!(Date.parse(item.lastVisitorMessageAt ?? "") > Date.now() - ANSWER_TIME)) noteWrittenTo(context, item);
     const { id = "", name = "" } = context.user;
-    // The first operator who answers gets the case.
-    if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
-    else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
+    if (item.operatorId || !answer.asAssistant) item = stepIn(context, item, { id, name });
     const use = answer.aiSuggestionUse ?? 0;
     const { message } = answerCustomer(context, item, {
       ...answer,

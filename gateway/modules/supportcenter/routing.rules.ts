@@ -143,6 +143,7 @@ rule(method.reopen, ({ caseId, reopenReason = "" }, context) => {
     operatorId: id,
     operatorName: name,
     spam: false,
+    botActive: false,
     resolvedAt: undefined,
     closedAt: undefined,
     csatAskedAt: undefined,

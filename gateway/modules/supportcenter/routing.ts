@@ -500,6 +500,12 @@ export function join(
   );
 }
 
+/** Whoever answers a customer has the case if nobody had it, or if it was being passed to him; else he takes part in it. */
+export function stepIn(context: Context, item: CaseJson, user: { id: string; name: string }): CaseJson {
+  const isPassedOn = [item.pendingOperatorId, item.ringOperatorId].includes(user.id);
+  return !item.operatorId || isPassedOn ? take(context, item, user) : join(context, item, user);
+}
+
 /** Puts cases whose customer waits back into the queue, if their operator has left the company, or was switched off and is at no console. */
 export function takeFromLeavers(context: Context): void {
   const off = new Set(

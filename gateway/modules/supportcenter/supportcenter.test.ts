@@ -735,6 +735,40 @@ it("ends no conversation over words that its operator has not seen, unless it is
   expect(await outcome(act(camila, id, "close", { seenMessageId: seen!.id, spam: true }))).toBe("done");
 });
 
+it("brings an answer to whoever asked, also from a second number and on another channel", async () => {
+  const own = rita("Quero um bolo").case!;
+  const other = receive(system, { channelId: "zap", address: "31991110002", name: "Rita", content: "Oi" }).case!;
+  const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Um orçamento" }).case!;
+  await companies.call(camila, "POST", "/supportcenter/visitor-merges", {
+    targetId: own.visitorId,
+    sourceId: other.visitorId,
+  });
+  await companies.call(camila, "PUT", `/supportcenter/visitors/${mail.visitorId}`, {
+    visitor: { phone: "31991110003" },
+    updateMask: { paths: ["phone"] },
+  });
+  await send(camila, own.id!, "Entrego hoje?");
+  await send(bruno, other.id!, "Cancelo o outro?");
+  await send(bruno, mail.id!, "São R$ 100. Fechamos?", { channelId: "zap" });
+  expect(rita("Sim").case!.id).toBe(own.id);
+  expect(receive(system, { channelId: "zap", address: "31991110003", content: "Sim" }).case!.id).toBe(mail.id);
+});
+
+it("gives a case to whoever answers, also if it was being passed to him, and to nobody else", async () => {
+  await present(bruno, camila);
+  const { id = "", visitorId } = rita("Oi").case!;
+  await companies.call(camila, "POST", `/supportcenter/visitors/${visitorId}/conversation`, { message: "Olá!" });
+  expect(casesOf(system).get(id)).toMatchObject({ operatorId: "camila", status: "CASE_STATUS_IN_SERVICE" });
+  await act(camila, id, "transfer", { targetOperatorId: "bruno" });
+  await send(bruno, id, "Aqui é o Bruno.");
+  later(30 * SECOND);
+  expect(casesOf(system).get(id).operatorId).toBe("bruno");
+  const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!.id!;
+  await post(bruno, "merges", { targetId: mail, sourceId: id });
+  const { operatorId, ringOperatorId } = casesOf(system).get(mail);
+  expect([operatorId, ringOperatorId]).toEqual(["bruno", undefined]);
+});
+
 it("returns a transfer that nobody accepts", async () => {
   await present(bruno, camila);
   const { id = "" } = rita("Nota fiscal").case!;

@@ -6,6 +6,7 @@ import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { addLine, casesOf, changeCase, isQuiet, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
+import { ended } from "./steps.ts";
 import { offerUntaken, rescue, silence, takeFromLeavers, tellOfAbsent } from "./routing.ts";
 
 leavesBehind((context, userId) => {
@@ -18,13 +19,6 @@ const before = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toIS
 
 function close(context: Context, item: CaseJson, line: string): void {
   silence(context, item);
-  const ended = {
-    ringOperatorId: "",
-    ringExpiresAt: undefined,
-    pendingOperatorId: "",
-    pendingDepartmentId: "",
-    unreadCount: 0,
-  };
   const changed = changeCase(context, item.id!, {
     ...ended,
     status: "CASE_STATUS_CLOSED",

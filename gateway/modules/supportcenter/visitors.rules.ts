@@ -21,7 +21,7 @@ import {
 } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
-import { colleague, take } from "./routing.ts";
+import { colleague, stepIn, take } from "./routing.ts";
 import { answerCustomer, lastWay } from "./sending.ts";
 import { visitorStats } from "./site/visits.ts";
 import { visitorBySecret } from "./visitorSecrets.ts";
@@ -159,7 +159,8 @@ rule(method.startConversation, ({ visitorId: given, operatorId, message = "", de
     const isLeftSite = !isHere && open && lastWay(context, open).channelId === site?.id;
     if (message.trim()) {
       if (!open && !isHere) noteWrittenTo(context, item);
-      answerCustomer(context, item, { content: message, ...(isLeftSite && { channelId: channel?.id }) });
+      const own = stepIn(context, item, colleague(context, context.user.id));
+      answerCustomer(context, own, { content: message, ...(isLeftSite && { channelId: channel?.id }) });
     }
     return answer(item.id!);
   }),
