@@ -5,6 +5,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { dayText } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -21,6 +22,7 @@ import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { demandSeen } from "../orders/shared/seenTotals.ts";
 import { AUTHORIZATION, authorizationsOf } from "../partnerships/shared/authorizations.ts";
 import {
   agreementView,
@@ -181,7 +183,7 @@ function request(
   isPublic: boolean,
 ): PedidoJson {
   const { partnership, person: owner } = agreement;
-  const { startTime, sellerId } = wish;
+  const { startTime, sellerId, expectedValue } = wish;
   const { serviceIds, names, professional, resource } = chosenBy(context, agreement, wish);
   return context.transaction(() => {
     const customer = customerOf(person);
@@ -222,6 +224,7 @@ function request(
         professionalName: professional?.personName,
       },
     });
+    demandSeen(toCents(order.valorTotal), expectedValue);
     // A signed-in customer who cannot pay online pays at the company, so nothing is awaited.
     const isAwaited = isPublic || payAddress(context, order);
     const minutes = owner.authorizationPaymentMinutes || (isAwaited ? USUAL_MINUTES : 0);

@@ -43,6 +43,7 @@ import { ownRequest } from "../orders/shared/documents.ts";
 import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { demandSeen } from "../orders/shared/seenTotals.ts";
 import {
   isBeingPaid,
   isCovered,
@@ -89,7 +90,7 @@ rule(PortalService.method.listOffers, (_request, context) => {
 function chosenOffer(
   context: Context,
   settings: PortalSettingsJson,
-  { serviceId = "", termsAccepted }: CreateContractRequestJson,
+  { serviceId = "", termsAccepted, expectedValue }: CreateContractRequestJson,
 ) {
   const isOffered =
     settings.contractServiceIds?.includes(serviceId) ||
@@ -98,6 +99,7 @@ function chosenOffer(
   if (!offer) throw notFound("Este serviço não está mais disponível para contratação.");
   if (!isAreaOpen(settings, areaOf(offer)))
     throw new Refusal(403, "AREA_CLOSED", "Esta contratação não está disponível pelo portal.");
+  demandSeen(toCents(offer.valor), expectedValue);
   if (offer.terms && !termsAccepted) throw invalid("Leia e aceite o regulamento para continuar.", "termsAccepted");
   return offer;
 }

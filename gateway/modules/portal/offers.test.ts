@@ -156,7 +156,9 @@ describe("a membership card", () => {
   it("is bought once, after its terms were accepted, and makes its holder one of the agreement", async () => {
     at("2027-01-04T15:00:00Z");
     expect(await outcome(takeOut(customers.ana, { termsAccepted: false }))).toContain("aceite o regulamento");
-    card = (await takeOut(customers.ana)).contract;
+    // The page that she had open showed last year's price.
+    expect(await outcome(takeOut(customers.ana, { expectedValue: 170 }))).toContain("O valor mudou para R$ 180,00");
+    card = (await takeOut(customers.ana, { expectedValue: 180 })).contract;
     expect(card).toMatchObject({ carteirinha: true, valorTotal: 180, divida: 180 });
     expect(day(card.validade)).toBe("2028-01-04");
     expect((await takeOut(customers.ana)).contract.id).toBe(card.id);
@@ -330,13 +332,17 @@ describe("an authorization", () => {
     serviceIds: ["visit", "exam"],
     ...(clock && { resourceId: ids.resource, startTime: time(clock) }),
   });
-  const ask = (customer: Context, clock?: string) =>
-    call<{ authorization: PortalOrderJson }>(customer, "POST", "/portal/authorizations", wish(clock));
+  const ask = (customer: Context, clock?: string, expectedValue?: number) =>
+    call<{ authorization: PortalOrderJson }>(customer, "POST", "/portal/authorizations", {
+      ...wish(clock),
+      expectedValue,
+    });
 
   it("is for holders with a valid card, at the prices of the agreement and its doctor, and takes a free time", async () => {
     expect(await outcome(ask(customers.bia, "14:00"))).toContain("Contrate o convênio");
     pay((await takeOut(customers.bia)).contract.id!);
-    const { authorization } = await ask(customers.bia, "14:00");
+    expect(await outcome(ask(customers.bia, "14:00", 120))).toContain("O valor mudou para R$ 145,50");
+    const { authorization } = await ask(customers.bia, "14:00", 145.5);
     expect(authorization).toMatchObject({ valorTotal: 145.5, divida: 145.5 });
     const stored = orders(system).get(authorization.id!);
     expect(stored.servicos!.map(({ valorUnitario, repasseValor = 0 }) => [valorUnitario, repasseValor])).toEqual([

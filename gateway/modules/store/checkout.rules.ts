@@ -17,7 +17,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
   documentLabel,
   documentPath,
@@ -35,6 +35,7 @@ import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { demandSeen } from "../orders/shared/seenTotals.ts";
 import {
   amountFor,
   authorize,
@@ -330,12 +331,6 @@ function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson):
   if (tracking && !order.tracking && Object.values(tracking).some(Boolean))
     order = changeOrder(context, order.id!, (stored) => ({ ...stored, tracking }), { right: null });
   return order;
-}
-
-/** Refuses what is no longer the amount that the buyer saw. */
-function demandSeen(amount: Cents, seen?: number): void {
-  if (seen !== undefined && toCents(seen) !== amount)
-    throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
 }
 
 function demandExpected(

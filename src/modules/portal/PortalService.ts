@@ -7,6 +7,7 @@ import type {
   ListDocumentsRequestJson,
   PortalAddressJson,
   PortalDailyReportJson,
+  PortalOfferJson,
   PortalVehicleJson,
   PortalWorkdayJson,
   RegisterRequestJson,
@@ -181,10 +182,10 @@ class Portal extends PortalBaseService {
 
   listOffers = async () => (await this.call(calls.listOffers, {})).offers ?? [];
 
-  async createContract(serviceId: string, sellerId: string, termsAccepted: boolean) {
+  async createContract({ serviceId, valor = 0 }: PortalOfferJson, sellerId: string, termsAccepted: boolean) {
     const { contract } = await this.call(
       calls.createContract,
-      { serviceId, sellerId, termsAccepted },
+      { serviceId, sellerId, termsAccepted, expectedValue: valor },
       { once: this.once.of("contract", serviceId) },
     );
     return normalizeContrato(contract!);
@@ -197,7 +198,8 @@ class Portal extends PortalBaseService {
       serviceId,
       sellerId = "",
       termsAccepted = false,
-    }: { serviceId: string; sellerId?: string; termsAccepted?: boolean },
+      expectedValue,
+    }: { serviceId: string; sellerId?: string; termsAccepted?: boolean; expectedValue?: number },
     form: PublicForm,
   ): Promise<Raw | null> {
     const { captchaToken, ...customer } = form;
@@ -207,6 +209,7 @@ class Portal extends PortalBaseService {
         service_id: serviceId,
         ...(sellerId && { seller_id: sellerId }),
         ...(termsAccepted && { terms_accepted: true }),
+        ...(expectedValue !== undefined && { expected_value: expectedValue }),
       },
       customer: publicCustomer(customer),
       captcha_token: captchaToken,

@@ -1,8 +1,17 @@
 /** What others have seen that a sale asks for. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { sellersDiscount } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+
+/** Refuses what is no longer the amount that the customer saw. */
+export function demandSeen(amount: Cents, seen?: number): void {
+  if (seen === undefined || toCents(seen) === amount) return;
+  const now = formataDinheiro(fromCents(amount));
+  throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${now}. Confira e confirme de novo.`);
+}
 
 /** What stands for so long was seen by whoever bought it. */
 const SEEN = 10 * 60_000;
