@@ -48,6 +48,10 @@ function fateOf(context: Context, { originType, originId = "", contact }: Billin
   return openDebtsOfSale(context, order).length ? "credited" : "paid";
 }
 
+/** Whether the customer has something to pay, or to say that he has. */
+const isOpen = (fate: Fate): boolean => fate === "owed" || fate === "credited";
+
+const CLAIMED = "BILLING_STATUS_PAYMENT_CLAIMED";
 const HELD = "Aguardando. ";
 
 /** What the customer owes of the charged document by now. */
@@ -224,6 +228,7 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
         paymentLink,
         paid: fate === "paid",
         cancelled: fate === "cancelled" || fate === "others",
+        isClaimed: one.status === CLAIMED,
       };
     })
     .sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
@@ -237,8 +242,8 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
     dueDate: (open[0] ?? documents[0]!).dueDate,
     paid: !open.length && isPaid,
     cancelled: !open.length && !isPaid,
-    claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED",
-    documents,
+    claimed: open.length > 0 && open.every((one) => one.isClaimed),
+    documents: documents.map(({ isClaimed: _1, ...one }) => one),
   };
 });
 
@@ -250,6 +255,10 @@ const paidBy = defineEvent({
   permission: "financeiro.cobranca.consulta",
 });
 
+/** What the company is to find among its money: not more than was still owed. */
+const claimedValue = (context: Context, billing: BillingJson): number =>
+  fateOf(context, billing) === "owed" ? fromCents(owedNow(context, billing)) : Number(billing.value);
+
 /** Notifies the user who sent the charge that the customer claims to have paid. */
 function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
   const [{ contact, userId = "" }] = claimed as [BillingJson];
@@ -259,7 +268,7 @@ function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
   const notice = {
     event: paidBy,
     title: `${contact?.name || "Um cliente"} diz que já pagou: ${documents.join(", ")}`,
-    body: `Confira se ${formataDinheiro(sum(claimed.map(({ value }) => value)))} chegou. Os planos de cobrança esperam ${PATIENCE} dias, e depois voltam a cobrar.`,
+    body: `Confira se ${formataDinheiro(sum(claimed.map((one) => claimedValue(context, one))))} chegou. Os planos de cobrança esperam ${PATIENCE} dias, e depois voltam a cobrar.`,
     actionUrl: "/cobrancas",
   };
   notifyKeeper(context, notice, userId);
@@ -267,22 +276,26 @@ function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
 
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   const { context, billing } = findPublic(visitor.store, orgId, id);
-  // Claimed already: a second click changes nothing.
-  if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED")
-    return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
+  // His page may be older than a payment that has come, or a cancellation.
+  const open = chargedWith(context, billing).filter((one) => isOpen(fateOf(context, one)));
+  const news = open.filter(({ status }) => status !== CLAIMED);
+  if (!news.length) {
+    const { id: known, status, paymentClaim } = open[0] ?? billing;
+    return { id: known, status, paymentClaim };
+  }
   const claimedAt = new Date().toISOString();
   const { ip = "", browser = "" } = visitor.caller;
   const claimed = context.transaction(() => {
-    const all = chargedWith(context, billing).map((one) =>
+    const all = news.map((one) =>
       context.records(BillingSchema).update(one.id!, {
         ...one,
-        status: "BILLING_STATUS_PAYMENT_CLAIMED",
+        status: CLAIMED,
         paymentClaim: { claimedAt, ip, userAgent: browser.slice(0, 300) },
         history: [
           ...(one.history ?? []),
           {
             id: newId(),
-            status: "BILLING_STATUS_PAYMENT_CLAIMED",
+            status: CLAIMED,
             dateTime: claimedAt,
             description: "O cliente diz que já pagou",
           },

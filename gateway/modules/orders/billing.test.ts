@@ -202,8 +202,13 @@ it("charges a customer's documents together on fixed days", async () => {
     value: 200,
     documents: made.map(({ numero }) => ({ document: `Contrato nº ${numero}`, value: 100 })),
   });
-  await post(`/public/billings/loja/${page}/claim`, {});
+  // Of one he has paid a part since, and of neither he tells twice.
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "parte");
+  const part = { payments: [{ formaPagamentoId: "parte", valorPago: 30 }] };
+  await post(`/pedidos/${made[0]!.id}/payments`, part);
+  for (const _click of [1, 2]) await post(`/public/billings/loja/${page}/claim`, {});
   expect(ana.records(BillingSchema).list({ match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" } })).toHaveLength(2);
+  expect(inboxOf(ana, ana.user.id!).filter(({ body }) => body?.includes("170,00 chegou"))).toHaveLength(1);
   // Who says that he has paid is left in peace, by other plans too.
   ana.records(BillingPlanSchema).remove(billingPlan.id!);
   const { billingPlan: other = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {

@@ -253,3 +253,22 @@ it("a customer hears what was agreed to or confirmed in her name, since the staf
     expect.stringMatching("você aprovou o orçamento. Se não foi você"),
   ]);
 });
+
+it("sends a quote and its reminder once when two colleagues do it at the same time", async () => {
+  const { id } = await make("orc", { pessoa: { ...pessoa, email: "duas@x.example" }, validade: inDays(2) });
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  const ways = [
+    [`/pedidos/${id}/send-by-email`, { id, destEmail: "duas@x.example" }],
+    [`/pedidos/${id}/reminder`, { id }],
+  ] as const;
+  const told: string[] = [];
+  for (const [path, body] of ways)
+    for (const who of [ana, shop.as(bia)]) told.push(await outcome(shop.call(who, "POST", path, body)));
+  expect(told).toEqual([
+    "done",
+    expect.stringContaining("acabou de enviar"),
+    "done",
+    expect.stringContaining("acabou de enviar"),
+  ]);
+  expect(mailsTo(shop.store, "duas@x.example")).toHaveLength(2);
+});

@@ -85,7 +85,8 @@ function senderSince(
 export const isChargedByHand = (context: Context, originId: string, address: string, day: Day): boolean =>
   senderSince(context, originId, address, startOf(day)) !== undefined;
 
-const JUST_NOW = 5 * 60_000;
+/** Within this time, colleagues who send the same have not known of each other. */
+export const JUST_NOW = 5 * 60_000;
 
 /** Refuses what a colleague has just sent to the same address: he had opened the same list. */
 export function demandNotJustSent(context: Context, originId: string, address: string, label: string): void {
