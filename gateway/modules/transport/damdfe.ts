@@ -11,13 +11,14 @@ import {
   optionsTipoEmitente,
   optionsTipoRodado,
 } from "../../../src/modules/transport/shared/manifestCodes.ts";
+import { documentsOf, ownerOf } from "../../../src/modules/transport/shared/paidTrips.ts";
 import type { Context } from "../../core/context.ts";
 import { issuerOf, issuerOn } from "../nfe/shared/issuer.ts";
 import { readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { companyOf } from "./dacte.ts";
-import { documentsOf, ownerOf, qrCodeOf } from "./manifestDocument.ts";
+import { qrCodeOf } from "./manifestDocument.ts";
 
 const WORTHLESS = "SEM VALOR FISCAL";
 

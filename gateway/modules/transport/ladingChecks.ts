@@ -34,7 +34,7 @@ export function companyFaults(issuer: Issuer, hasCertificate: boolean): (string 
 
 function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boolean): (string | false)[] {
   if (!party?.nome && !party?.documento) return [isNeeded && `Informe o ${name}.`];
-  const gaps = missingOf({ endereço: party.endereco, cidade: party.cidadeCodigo, UF: party.uf });
+  const gaps = missingOf({ endereço: party.endereco?.trim()[1], cidade: party.cidadeCodigo, UF: party.uf });
   return [
     !party.nome && `Falta o nome do ${name}.`,
     !isDocument(party.documento) && `O CPF ou CNPJ do ${name} não é válido.`,

@@ -20,6 +20,7 @@ import {
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import { crtOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
+import { neighbourhoodText } from "../nfe/shared/fiscalText.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import { ratesOn } from "../tax/shared/rates.ts";
 import {
@@ -27,6 +28,7 @@ import {
   ENVIRONMENT,
   fixed,
   issuerAddress,
+  mailOf,
   optional,
   phoneOf,
   PROGRAM,
@@ -69,7 +71,7 @@ const addressOf = ({ endereco, numero, complemento, bairro, cidadeCodigo, cidade
   xLgr: text(endereco),
   nro: text(numero) ?? "S/N",
   xCpl: text(complemento),
-  xBairro: text(bairro) ?? "CENTRO",
+  xBairro: neighbourhoodText(bairro),
   cMun: String(cidadeCodigo ?? ""),
   xMun: text(cidade),
   CEP: digits(cep),
@@ -84,7 +86,7 @@ const party = (parte: ParteJson | undefined, address: string): XmlObject | undef
         xNome: TEST_NAME,
         fone: phoneOf(parte.fone),
         [address]: addressOf(parte),
-        email: text(parte.email),
+        email: mailOf(parte.email),
       }
     : undefined;
 
@@ -100,7 +102,7 @@ const taker = (cte: CteJson, outsider?: ParteJson): XmlObject => {
           xNome: text(nome),
           fone: phoneOf(outsider?.fone),
           enderToma: addressOf(outsider ?? {}),
-          email: text(outsider?.email),
+          email: mailOf(outsider?.email),
         },
       }
     : { toma3: { toma: role } };

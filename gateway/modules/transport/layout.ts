@@ -4,7 +4,7 @@ import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round, type Decimal } from "../../../src/core/money/money.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
-import { fiscalText } from "../nfe/shared/fiscalText.ts";
+import { fiscalText, neighbourhoodText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
 import { documentElement } from "../nfe/shared/anyDocument.ts";
@@ -23,10 +23,13 @@ export const digits = (value?: string | number): string | undefined => onlyNumbe
 /** The digits of a telephone number, at most the last fourteen. */
 export const phoneOf = (value?: string): string | undefined => /\d{6,14}$/.exec(onlyNumber(value))?.[0];
 
+/** The first e-mail address in what somebody typed. */
+export const mailOf = (value = ""): string | undefined => text(/[^\s;,@]+@[^\s;,@.]+\.[^\s;,@]+/.exec(value)?.[0]);
+
 export const issuerAddress = (issuer: Issuer): XmlObject => ({
   xLgr: text(issuer.endereco),
   nro: text(issuer.numero) ?? "S/N",
-  xBairro: text(issuer.bairro) ?? "CENTRO",
+  xBairro: neighbourhoodText(issuer.bairro),
   cMun: issuer.cidadeCodigo,
   xMun: text(issuer.cidade),
   CEP: digits(issuer.cep),

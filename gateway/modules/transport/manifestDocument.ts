@@ -4,13 +4,19 @@ import type {
   MdfeJson,
   PagamentoJson,
   ProprietarioJson,
-  RodoviarioJson,
   SeguroJson,
   UnidadeTransporteJson,
 } from "#schema/mdfe/mdfe_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
+import {
+  carrierOf,
+  documentsOf,
+  isHired,
+  isPaidFor,
+  ownerOf,
+} from "../../../src/modules/transport/shared/paidTrips.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
@@ -28,26 +34,21 @@ const plate = (value = "") => value.toUpperCase();
 const whole = (value?: number) => (Number(value ?? 0) ? String(value) : undefined);
 const two = (value: unknown) => String(value ?? "").padStart(2, "0");
 
-const owner = ({ nome, cnpj, ie, uf, rntrc, tracaoProprietarioTipo = 0 }: ProprietarioJson): XmlObject | undefined =>
-  nome
-    ? {
-        ...documentElement(cnpj),
-        RNTRC: digits(rntrc),
-        xNome: text(nome),
-        IE: registrationOf(ie),
-        UF: ie ? uf : undefined,
-        tpProp: String(tracaoProprietarioTipo),
-      }
-    : undefined;
+const renavam = (value?: string) => digits(value)?.padStart(11, "0");
 
-export const ownerOf = (road: RodoviarioJson): ProprietarioJson => ({
-  nome: road.tracaoProprietarioNome,
-  cnpj: road.tracaoProprietarioCpfCnpj,
-  ie: road.tracaoProprietarioIe,
-  uf: road.tracaoProprietarioUf,
-  rntrc: road.tracaoProprietarioRntrc,
-  tracaoProprietarioTipo: road.tracaoProprietarioTipo,
-});
+const owner = (hired: ProprietarioJson, issuer: Issuer): XmlObject | undefined => {
+  if (!isHired(hired, issuer.cnpj)) return undefined;
+  const { nome, cnpj, ie, uf, rntrc, tracaoProprietarioTipo = 0 } = hired;
+  const registration = registrationOf(ie);
+  return {
+    ...documentElement(cnpj),
+    RNTRC: digits(rntrc),
+    xNome: text(nome),
+    IE: registration,
+    UF: registration ? uf : undefined,
+    tpProp: String(tracaoProprietarioTipo),
+  };
+};
 
 function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...paid }: PagamentoJson = {}):
   XmlObject | undefined {
@@ -74,7 +75,7 @@ function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...pai
     infBanc: paid.chavePix
       ? { PIX: text(paid.chavePix) }
       : paid.numeroBanco
-        ? { codBanco: text(paid.numeroBanco, 5), codAgencia: text(paid.numeroAgencia, 10) }
+        ? { codBanco: text(paid.numeroBanco, 5)?.padStart(3, "0"), codAgencia: text(paid.numeroAgencia, 10) }
         : { CNPJIPEF: onlyCpfCnpj(paid.cnpjInstituicaoPagamentoEletronico) || undefined },
   };
 }
@@ -88,27 +89,26 @@ function road(mdfe: MdfeJson, issuer: Issuer, customers: readonly TomadorJson[])
       infCIOT: rodoviario.ciot
         ? { CIOT: digits(rodoviario.ciot), ...documentElement(rodoviario.ciotCpfCnpj) }
         : undefined,
-      infContratante:
-        mdfe.tipoEmitente === 2
-          ? undefined
-          : customers.length
-            ? customers.map(({ nome, documento }) => ({ xNome: text(nome), ...documentElement(documento) }))
-            : pagamento?.responsavelPagamentoNome
-              ? {
-                  xNome: text(pagamento.responsavelPagamentoNome),
-                  ...documentElement(pagamento.responsavelPagamentoCpfCnpj),
-                }
-              : documentElement(issuer.cnpj),
+      infContratante: !isPaidFor(mdfe, issuer.cnpj)
+        ? undefined
+        : customers.length
+          ? customers.map(({ nome, documento }) => ({ xNome: text(nome), ...documentElement(documento) }))
+          : pagamento?.responsavelPagamentoNome
+            ? {
+                xNome: text(pagamento.responsavelPagamentoNome),
+                ...documentElement(pagamento.responsavelPagamentoCpfCnpj),
+              }
+            : documentElement(issuer.cnpj),
       infPag: payment(pagamento),
     },
     veicTracao: {
       cInt: text(rodoviario.tracaoCodInternoVeiculo, 10),
       placa: plate(rodoviario.tracaoPlaca),
-      RENAVAM: digits(rodoviario.tracaoRenavam),
+      RENAVAM: renavam(rodoviario.tracaoRenavam),
       tara: whole(rodoviario.tracaoTara),
       capKG: whole(rodoviario.tracaoCapacidadeKg),
       capM3: whole(rodoviario.tracaoCapacidadeM3),
-      prop: owner(ownerOf(rodoviario)),
+      prop: owner(ownerOf(rodoviario), issuer),
       condutor: condutores.map(({ nome, cpf }) => ({ xNome: text(nome), CPF: onlyNumber(cpf) })),
       tpRod: rodoviario.tracaoTipoRodado,
       tpCar: rodoviario.tracaoTipoCarroceria,
@@ -117,11 +117,11 @@ function road(mdfe: MdfeJson, issuer: Issuer, customers: readonly TomadorJson[])
     veicReboque: rodoviarioReboques.map((trailer) => ({
       cInt: text(trailer.tracaoCodInternoVeiculo, 10),
       placa: plate(trailer.tracaoPlaca),
-      RENAVAM: digits(trailer.tracaoRenavam),
+      RENAVAM: renavam(trailer.tracaoRenavam),
       tara: whole(trailer.tracaoTara),
       capKG: whole(trailer.tracaoCapacidadeKg),
       capM3: whole(trailer.tracaoCapacidadeM3),
-      prop: owner(trailer.proprietario ?? {}),
+      prop: owner(trailer.proprietario ?? {}, issuer),
       tpCar: trailer.tracaoTipoCarroceria,
       UF: trailer.tracaoUf || rodoviario.tracaoUf,
     })),
@@ -158,14 +158,6 @@ function insurance(
   };
 }
 
-/** The documents in the manifest without duplicates. */
-export function documentsOf({ descarregamentos = [] }: MdfeJson): { nfes: string[]; ctes: string[] } {
-  const keys = (member: "nfes" | "ctes") => [
-    ...new Set(descarregamentos.flatMap((place) => (place[member] ?? []).map(({ chave = "" }) => chave))),
-  ];
-  return { nfes: keys("nfes"), ctes: keys("ctes") };
-}
-
 export const qrCodeOf = (chave: string): string =>
   `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
 
@@ -192,7 +184,7 @@ export function signedManifest(
           cUF: chave.slice(0, 2),
           tpAmb: ENVIRONMENT,
           tpEmit: String(mdfe.tipoEmitente),
-          tpTransp: whole(mdfe.tipoTransportador),
+          tpTransp: whole(carrierOf(mdfe, issuer.cnpj)),
           mod: "58",
           serie: mdfe.serie,
           nMDF: mdfe.numero,
@@ -237,7 +229,7 @@ export function signedManifest(
         prodPred: {
           tpCarga: two(product.tipoCarga || "05"),
           xProd: text(product.nome, 120) ?? "DIVERSOS",
-          cEAN: digits(product.cean),
+          cEAN: /^(\d{8}|\d{12,14})$/.exec(digits(product.cean) ?? "")?.[0],
           NCM: digits(product.ncm),
           infLotacao:
             isOne && product.cepCarrega && product.cepDescarrega

@@ -8,6 +8,7 @@ import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
 import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
+import { documentsOf, paidTripIssues } from "../../../src/modules/transport/shared/paidTrips.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
@@ -22,8 +23,9 @@ import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
 import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
-import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
+import { MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests } from "./manifests.ts";
+import { goodsFaults, withGoods } from "./goods.ts";
 import { afterRefusal, nextNumber } from "./shared/numbers.ts";
 import { unfitLadings, unfitNotes } from "./travelling.ts";
 
@@ -55,7 +57,8 @@ function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): stri
   const places = [...(mdfe.carregamentos ?? []), ...(mdfe.descarregamentos ?? [])];
   return [
     ...companyFaults(issuer, hasCertificate),
-    ...validaMdfe(mdfe).map(({ text }) => text),
+    ...[...validaMdfe(mdfe), ...paidTripIssues(mdfe, issuer.cnpj)].map(({ text }) => text),
+    ...goodsFaults(mdfe, issuer),
     !(Number(mdfe.pesoBrutoTotal) > 0) && "Peso bruto total da carga não informado",
     (mdfe.modalidade || 1) !== 1 && "Este sistema emite MDF-e do modal rodoviário",
     ...places.map(
@@ -77,7 +80,7 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   const issuer = issuerOf(context);
   const signer = findSigner(context);
   const mdfe = completed(context, stored);
-  demandNone([...faultsOf(mdfe, issuer, Boolean(signer)), ...unfitOf(context, mdfe)]);
+  demandNone([...faultsOf(withGoods(context, mdfe, issuer), issuer, Boolean(signer)), ...unfitOf(context, mdfe)]);
   const paper = printed(stored);
   const at = paper?.at ?? now;
   const serie = Number(mdfe.serie) || 1;
@@ -99,7 +102,7 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
     context.orgId,
     "sent",
     chave,
-    signedManifest(ready, issuer, signer!, customersOf(context, ready)),
+    signedManifest(withGoods(context, ready, issuer), issuer, signer!, customersOf(context, ready)),
   );
   return keepManifest(context, ready);
 }

@@ -12,6 +12,7 @@ import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
+import { ownerOf } from "../../../src/modules/transport/shared/paidTrips.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { MailFile } from "../../core/outbox.ts";
@@ -31,7 +32,6 @@ import { dateConditions } from "./dates.ts";
 import { labelOf as ladingLabel, ladings } from "./ladings.ts";
 import { openManifestLink, publicPath } from "./links.ts";
 import { cancelManifest, closeManifest, issueManifest, recoverProtocol, xmlOf } from "./manifestEmission.ts";
-import { ownerOf } from "./manifestDocument.ts";
 import { importManifest } from "./manifestImport.ts";
 import { completed, demandOpen, keepManifest, labelOf, manifests } from "./manifests.ts";
 

@@ -86,6 +86,47 @@ describe("a manifest", () => {
     });
   });
 
+  it("tells of a carrier's only freight what the authority asks of transports that are paid for", async () => {
+    const chave = keyFor("57", 9);
+    const parties = { remetente: { cep: "30112-010" }, destinatario: { cep: "01310100" } };
+    companies
+      .as("frota.admin")
+      .records(CteSchema)
+      .create({ chave, situacao: STATE.authorised, valorCarga: 9, ...parties });
+    const place = { uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308" };
+    const seguro = { seguradora: "Segura", seguradoraCnpj: "11444777000161", numApolice: "1", averbacoes: "2" };
+    const hired = { tracaoProprietarioNome: "João", tracaoProprietarioCpfCnpj: "52998224725" };
+    const mdfe = await made("PAG1A23", {
+      ...{ tipoEmitente: 1, seguro, pesoBrutoTotal: 10, descarregamentos: [{ ...place, ctes: [{ chave }] }] },
+      rodoviario: { ...trip("PAG1A23").rodoviario, ...hired, tracaoProprietarioRntrc: "12345678" },
+    });
+    const faults = await sent({ id: mdfe.id }).then(
+      () => [],
+      ({ details }: Refusal) => details.map(({ reason }) => reason),
+    );
+    expect(faults.map((text) => /NCM|Pagamento|CIOT|CEP/.exec(text ?? "")?.[0])).toEqual(["NCM", "Pagamento", "CIOT"]);
+    const pagamento = {
+      ...{ responsavelPagamentoNome: "Frota", responsavelPagamentoCpfCnpj: "12345678000276", formaPagamento: "0" },
+      ...{
+        valorContrato: 900,
+        componentesPagamento: [{ tipo: "04", valor: 900 }],
+        numeroBanco: "1",
+        numeroAgencia: "9",
+      },
+    };
+    const { mdfe: out } = await sent({
+      ...{ ...mdfe, pagamento, produtoPredominante: { tipoCarga: "05", nome: "Café", ncm: "09012100" } },
+      rodoviario: { ...mdfe.rodoviario, ciot: "123456789012", ciotCpfCnpj: "12345678000276" },
+    });
+    const manifest = "mdfeProc.MDFe.infMDFe";
+    const read = readXml(out.xmlAutorizacao!);
+    expect(
+      ["ide.tpTransp", "prodPred.infLotacao.infLocalCarrega.CEP", "infModal.rodo.infANTT.infPag.infBanc.codBanco"].map(
+        (name) => textAt(read, `${manifest}.${name}`),
+      ),
+    ).toEqual(["2", "30112010", "001"]);
+  });
+
   it("says that the driver is missing, and goes out once he is there; the next trip waits until it is closed", async () => {
     const mdfe = await made("TRP1A23", { condutores: [] });
     expect(await outcome(sent({ id: mdfe.id }))).toBe("INCONSISTENT: Nenhum condutor informado");

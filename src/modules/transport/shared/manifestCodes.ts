@@ -44,6 +44,7 @@ export const optionsTipoComponente = list({
   "01": "Vale-pedágio",
   "02": "Impostos, taxas e contribuições",
   "03": "Despesas",
+  "04": "Frete",
   [OTHER_COMPONENT]: "Outros",
 });
 export const optionsUnidade = list({ "01": "KG", "02": "TON" });
