@@ -10,13 +10,14 @@ import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { salesOf } from "./quoteRest.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
+import { movedOn } from "./shared/stages.ts";
 
-/** The quote after its conversion into the document `made`. */
+/** The quote after its conversion into the document `made`, which says as much as an answer of the customer. */
 export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJson): PedidoJson =>
   withEvent(
     context,
     {
-      ...quote,
+      ...movedOn(context, quote, "APROVADO"),
       situacao: "FECHADO",
       dataHoraFechamento: new Date().toISOString(),
       convertedBy: context.caller.user?.name,

@@ -224,8 +224,9 @@ async function runForDay(
     { fieldName: "acompanhamento.enteredAt", operator: "LTE" as const, value: to },
     ...(entry.repeatDaily ? [] : [{ fieldName: "acompanhamento.enteredAt", operator: "GTE" as const, value: from }]),
   ];
-  // Daily repetitions apply only to open documents.
-  const situacao = entry.repeatDaily ? ["PENDENTE"] : ["PENDENTE", "FECHADO"];
+  // Whoever has bought is no longer asked about the quote that he got. Daily repetitions apply only to open documents.
+  const isForOpen = entry.repeatDaily || (type === "QUOTE" && stage.code !== "APROVADO");
+  const situacao = isForOpen ? ["PENDENTE"] : ["PENDENTE", "FECHADO"];
   const mark = { regra: entry.id, dia: dayText(now) };
   const ids = orders(context)
     .list({ match: { "acompanhamento.id": stage.id, situacao }, conditions })

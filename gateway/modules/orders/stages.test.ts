@@ -232,3 +232,28 @@ it("going back to the system's pipelines keeps ids and the company's own pipelin
   ]);
   expect((await read(id)).acompanhamento).toMatchObject({ id: "ped-novo", name: "Novo" });
 });
+
+it("whoever has bought is not asked days later about the quote, whether the company has a stage for sold ones or not", async () => {
+  const stored = ana.records(AcompanhamentoSchema).get("pipeline-orcamentos");
+  const ask = { type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] };
+  const at = (day: number) => new Date(new Date().setHours(11, 0, 0, 0)).getTime() + day * DAY;
+  const messages: number[][] = [];
+  for (const sold of ["APROVADO", ""]) {
+    const regras = [{ id: `ask ${sold}`, trigger: "DAYS_IN_STAGE", days: 1, sendAtTime: "10:00", actions: [ask] }];
+    const etapas = stored.etapas!.flatMap((stage) => {
+      if (stage.id === "orc-aprovado") return sold ? stage : [];
+      return stage.id === "orc-elaboracao" ? { ...stage, regras } : stage;
+    });
+    ana.records(AcompanhamentoSchema).update(stored.id!, { ...stored, etapas } as AcompanhamentoJson);
+    const [bought, open] = [await order({ tipo: "orc" }), await order({ tipo: "orc" })];
+    const type = "TIPO_MOVIMENTACAO_PEDIDO";
+    await shop.call(ana, "POST", `/pedidos/${bought}/generate-from-orcamento`, { type });
+    expect((await read(bought)).acompanhamento?.code ?? "").toBe(sold);
+    for (const day of [0, 1]) await automation.runTimedRules(ana, at(day));
+    messages.push([messagesOf(bought), messagesOf(open)]);
+  }
+  expect(messages).toEqual([
+    [0, 1],
+    [0, 1],
+  ]);
+});
