@@ -64,6 +64,9 @@ const groups = {
       "vendas.pdv: consulta",
       "vendas.otica: consulta",
       "vendas.mesa: consulta cria altera",
+      // At a fuel station: what the pumps gave in a shift, and whose vehicle fills up on account.
+      "posto.abastecimento: consulta",
+      "posto.veiculo: consulta",
       "fiscal.nfce: consulta cria emite cancela",
       // Instalments are paid at the counter, too, and goods come back there.
       "vendas.devolucao: consulta cria altera finaliza",

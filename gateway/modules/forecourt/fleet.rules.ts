@@ -9,6 +9,7 @@ import { isFuelLine, litres3 } from "../../../src/modules/forecourt/shared/fuel.
 import { limitesDoVeiculo } from "../../../src/modules/forecourt/shared/frotaPdv.ts";
 import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -37,6 +38,25 @@ function demandAgreement(context: Context, order: PedidoJson, { formaPagamentoId
     );
 }
 
+/**
+ * Refuses fuel on other credit than the customer's agreement: no limit would hold, and no invoice would ask for it. Whoever
+ * changes agreements may decide so.
+ */
+function demandInvoice(
+  context: Context,
+  order: PedidoJson,
+  { formaPagamentoId, tipoPagamento }: PedidoPagamentoJson,
+): void {
+  const agreement = agreementOf(context, order.pessoa?.id);
+  if (!agreement?.ativo || !agreement.formaPagamentoId || agreement.formaPagamentoId === formaPagamentoId) return;
+  if (!isOnCredit(tipoPagamento) || order.importado || !order.produtos?.some(isFuelLine)) return;
+  if (context.can("posto.convenio.altera")) return;
+  throw invalid(
+    `${order.pessoa?.nome} abastece a prazo pelo convênio. Receba em ${agreement.formaPagamentoNome || "sua forma de pagamento"}, para entrar na fatura.`,
+    "formaPagamentoId",
+  );
+}
+
 joinSales("fleet", {
   /** Stores the agreement's terms in the sale when it is closed, for its fiscal note. */
   complete: (context, order, before) => {
@@ -52,6 +72,7 @@ joinSales("fleet", {
   paid: (context, order, payment) => {
     if (!isEffective(payment)) return;
     demandAgreement(context, order, payment);
+    demandInvoice(context, order, payment);
     if (order.situacao !== "FECHADO" && byAgreement(context, order, payment)) authorise(context, order);
   },
   changed: (context, order) => {

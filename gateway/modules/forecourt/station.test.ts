@@ -484,6 +484,17 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
   const unnamed = await add(ana, nobody, await pump(1, 1, 5, 5));
   expect(await close(ana, unnamed)).toContain("Informe o km");
+  // Nor does a cashier get around its limits, and the invoice, by other credit.
+  const owing = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Fiado", tipoPagamento: "CREDIARIO", disponivelVenda: true });
+  const loose = (who: Context) => outcome(pay(who, unnamed, unnamed.valorTotal, owing.id, "CREDIARIO"));
+  const orgs = { posto: memberOf("posto", "cashier") };
+  station.system.users.create(
+    { name: "Jair", email: "j@x.example", username: "jair", defaultOrgId: "posto", orgs },
+    "jair",
+  );
+  expect(await loose(station.as("jair", "posto"))).toContain("Vale Cargas abastece a prazo pelo convênio");
   // Nobody can pay by an agreement that was switched off.
   const { exigeKm: _, ...lax } = agreement;
   agreements.update(agreement.id!, { ...lax, ativo: false });
