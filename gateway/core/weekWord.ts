@@ -279,6 +279,21 @@ function textOfWeek(
 /** Keeps what a line has told, as `store.put` does, but only together with the notice: what fails in between is told the next day. */
 export type Note = (kind: string, id: string, data: object) => void;
 
+/** The figures of the last weeks, the earliest first; keeps those of the one that ends now beside them. */
+export function weeksBefore<Week extends object>(
+  { store, orgId }: Context,
+  note: Note,
+  kind: string,
+  week: Week,
+  weeks: number,
+): Week[] {
+  const day = today();
+  const known = Object.entries((store.get(kind, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
+  const before = known.filter(([last]) => last > addDays(day, -7 * weeks) && last < day);
+  note(kind, "weeks", { ...Object.fromEntries(before), [day]: week });
+  return before.map(([, one]) => one);
+}
+
 interface WeekLine {
   permission: Permission;
   /** What happened between two moments, or "". */

@@ -3,12 +3,10 @@
  * against theirs. It happens by chance as well, so the reader gets the figures of all, and no verdict.
  */
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
-import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
+import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
 
 interface Habit {
   what: string;
@@ -170,15 +168,12 @@ export class Habits {
   }
 
   /** What is conspicuous in this week, or in the last four. */
-  lines({ store, orgId }: Context, note: Note): string[] {
-    const day = today();
-    const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
-    const before = known.filter(([last]) => last > addDays(day, -7 * WEEKS) && last < day);
+  lines(context: Context, note: Note): string[] {
     const ofWeek = (all: readonly Share[]): Share[] =>
       [...joined(all).values()].map((one) => ({ ...one, dearest: one.each!.slice(0, 1) }));
-    const now = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
-    note(KNOWN, "weeks", { ...Object.fromEntries(before), [day]: now });
-    const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as ToldSums;
+    const now: Week = Object.fromEntries(Object.entries(this.week).map(([key, all]) => [key, ofWeek(all)]));
+    const before = weeksBefore(context, note, KNOWN, now, WEEKS);
+    const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
     const lineOf = (what: string, { names, by }: Found, weeks = 1): string => {
       const news = by.filter(({ name, each = [] }) => {
         // A typing error makes nothing usual.
@@ -191,7 +186,7 @@ export class Habits {
       const lately = joined(now[key]);
       const found = compared(lately, limits);
       if (found.names) return lineOf(what, found) || [];
-      const all = joined([...before.flatMap(([, week]) => week[key] ?? []), ...(now[key] ?? [])]);
+      const all = joined([...before.flatMap((week) => week[key] ?? []), ...(now[key] ?? [])]);
       const percent = OF_MONTH * (limits.percent ?? 0);
       const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately);
       return lineOf(`${what} em quatro semanas`, ofMonth, WEEKS) || [];

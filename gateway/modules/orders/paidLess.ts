@@ -6,8 +6,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fold } from "../../../src/core/format/text.ts";
-import { today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, type Cents } from "../../../src/core/money/money.ts";
 import { chargedOf, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
@@ -15,7 +13,7 @@ import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { meanOf, squaresOf } from "../../core/risen.ts";
-import { tellsAgain, type Note, type ToldSums } from "../../core/weekWord.ts";
+import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
 
 /** So much less is told, as a part of what it would be by card. */
 const LESS = 0.1;
@@ -23,7 +21,7 @@ const LESS = 0.1;
 const [OF_WEEK, BY_CHANCE] = [100_00, 3.5];
 const MOST_PIECES = 100;
 const KNOWN = "gateway.PaidLess";
-const DAYS = 35;
+const WEEKS = 5;
 
 /** What pieces were sold for. */
 interface Sold {
@@ -89,31 +87,35 @@ export class PaidLess {
     }
   }
 
-  /** The product of which most is missing. */
-  lines({ store, orgId }: Context, note: Note): string[] {
-    const day = today();
-    const told = structuredClone(store.get(KNOWN, orgId, "told")?.data ?? {}) as unknown as ToldSums;
-    const known = Object.entries((store.get(KNOWN, orgId, "weeks")?.data ?? {}) as unknown as Record<string, Week>);
-    const past = known.filter(([last]) => last > addDays(day, -DAYS) && last < day);
-    const week: Week = {};
-    const found = [...this.products].flatMap(([key, colleagues]) => {
-      const all = [...colleagues]
+  /** What each colleague's cash lacks, of products that he has sold both ways. */
+  private get week(): Week {
+    const lacking = Array.from(this.products, ([key, colleagues]): [string, Less[]] => [
+      key,
+      [...colleagues]
         .filter(([, { cash, card }]) => cash.length > 1 && card.length > 1)
         .map(([name, sold]) => lessOf(name, sold))
-        .filter(({ whole }) => whole >= OF_WEEK);
-      if (all.length) week[key] = all;
-      const former = past.flatMap(([, products]) => products[key] ?? []);
+        .filter(({ whole }) => whole >= OF_WEEK),
+    ]);
+    return Object.fromEntries(lacking.filter(([, all]) => all.length));
+  }
+
+  /** The product of which most is missing. */
+  lines(context: Context, note: Note): string[] {
+    const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
+    const { week } = this;
+    const past = weeksBefore(context, note, KNOWN, week, WEEKS);
+    const found = Object.entries(week).flatMap(([key, all]) => {
+      const former = past.flatMap((products) => products[key] ?? []);
       const shares = all.flatMap((own) => {
         const before = together(former.filter(({ name }) => name === own.name));
         return before.whole ? [{ ...own, before, more: beyond(own, before) }] : [];
       });
       const missing = addCents(shares.map(({ more }) => more));
-      return missing ? [{ key, nome: [...colleagues.values()][0]!.nome, shares, missing }] : [];
+      return missing ? [{ key, nome: [...this.products.get(key)!.values()][0]!.nome, shares, missing }] : [];
     });
     const [most] = found.toSorted((one, other) => other.missing - one.missing);
     const news = most?.shares.filter(({ name, more }) => more && tellsAgain(told, `${name} ${most.key}`, more)) ?? [];
     note(KNOWN, "told", told);
-    note(KNOWN, "weeks", { ...Object.fromEntries(past), [day]: week });
     if (!news.length) return [];
     const names = most!.shares
       .toSorted((one, other) => other.more - one.more)

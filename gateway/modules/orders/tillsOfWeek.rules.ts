@@ -15,6 +15,7 @@ import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { GivenSales } from "./givenSales.ts";
 import { Habits } from "./habits.ts";
 import { isRepair, stillOpen } from "./openSales.rules.ts";
 import { PaidLess } from "./paidLess.ts";
@@ -53,6 +54,7 @@ const members = [
   "userId",
   "valorSubtotal",
   "valorTotal",
+  "vendedor",
   "warranty",
 ] as const;
 
@@ -231,6 +233,7 @@ joinWeek({
     const nameOf = namesIn(context);
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
+    const given = new GivenSales(context, typistOf);
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
@@ -269,6 +272,7 @@ joinWeek({
         if (isRepair(sale) && hasChangedAtLast(sale, id)) habits.add("fetched", nameOf(id), cents, cents);
       }
       paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
+      given.add(sale);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
@@ -295,6 +299,11 @@ joinWeek({
     // With whoever only receives, and has taken out nothing, no customer changes his mind: salesmen are no worse than he.
     for (const [name, cents] of received)
       for (const habit of UNPAID) if (writers.has(name) || habits.has(habit, name)) habits.add(habit, name, 0, cents);
-    return [...habits.lines(context, note), ...paidLess.lines(context, note), ...numbers.lines()].join("\n");
+    return [
+      ...habits.lines(context, note),
+      ...paidLess.lines(context, note),
+      ...given.lines(note),
+      ...numbers.lines(),
+    ].join("\n");
   },
 });
