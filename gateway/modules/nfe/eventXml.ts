@@ -8,6 +8,7 @@ import type { Signer } from "../settings/shared/certificate.ts";
 import { EVENT, type Verdict } from "./shared/authority.ts";
 import { NAMESPACE } from "./document.ts";
 import type { Issuer } from "./shared/issuer.ts";
+import { fiscalText } from "./shared/fiscalText.ts";
 import { signatureOf } from "./shared/signature.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
@@ -78,9 +79,9 @@ export const cancellationXml = (
         ? {
             descEvento: "Cancelamento por substituicao",
             ...{ cOrgaoAutor: chave.slice(0, 2), tpAutor: "1", verAplic: "1.0" },
-            ...{ nProt: protocolo, xJust: reason, chNFeRef: substitute },
+            ...{ nProt: protocolo, xJust: fiscalText(reason, 255), chNFeRef: substitute },
           }
-        : { descEvento: "Cancelamento", nProt: protocolo, xJust: reason },
+        : { descEvento: "Cancelamento", nProt: protocolo, xJust: fiscalText(reason, 255) },
     },
     verdict,
     signer,
@@ -107,7 +108,7 @@ export const correctionXml = (
       type: EVENT.correct,
       sequence,
       author,
-      detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS },
+      detail: { descEvento: "Carta de Correcao", xCorrecao: fiscalText(text, 1000), xCondUso: TERMS },
     },
     verdict,
     signer,
@@ -130,7 +131,7 @@ export const recipientXml = (
       sequence: 1,
       author,
       organ: NATIONAL,
-      detail: { descEvento: text.normalize("NFD").replace(/\p{M}/gu, ""), xJust: reason || undefined },
+      detail: { descEvento: text.normalize("NFD").replace(/\p{M}/gu, ""), xJust: fiscalText(reason, 255) },
     },
     verdict,
     signer,
@@ -173,7 +174,7 @@ export function voidingXml(
     tpAmb: "2",
     xServ: "INUTILIZAR",
     ...range,
-    xJust: justificativa,
+    xJust: fiscalText(justificativa, 255),
   });
   const answer = writeXml("infInut", {
     tpAmb: "2",

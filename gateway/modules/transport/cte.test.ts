@@ -8,6 +8,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
+import { readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { settleLadings } from "./ladingEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
@@ -224,11 +225,15 @@ describe("a bill of lading", () => {
 
     const other = await ready();
     await ask("POST", `/cte/${other.id}/emitir`);
-    const letter = { correcao: "A placa do veículo é ABC1D23" };
+    const letter = { correcao: "A placa do veículo é “ABC1D23”" };
     await ask("POST", `/cte/${other.id}/corrigir`, letter);
     expect((await ask("POST", `/cte/${other.id}/corrigir`, letter)).cte.correcoes).toHaveLength(1);
     expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(
       /já foi corrigido/,
+    );
+    const { store } = companies.as("frota.admin");
+    expect(readXmlFile(store, "frota", "corrected", `${(await ask("GET", `/cte/${other.id}`)).cte.chave}-1`)).toMatch(
+      /é "ABC1D23".*<xCondUso>A Carta de Correcao e disciplinada pelo Art. 58-B/,
     );
     // The accountant gets both, with what became of them.
     const today = new Date().toISOString().slice(0, 10);

@@ -17,7 +17,7 @@ import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
 import { demandAuthorised, keepLading, labelOf, ladings, outsiderOf, presentLading, successorsOf } from "./ladings.ts";
 import { tellLate } from "./late.ts";
-import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
+import { eventXml, keyOf, text, withProtocol, type Verdict } from "./layout.ts";
 import { afterRefusal, nextNumber } from "./shared/numbers.ts";
 import { unfitNotes } from "./travelling.ts";
 
@@ -175,15 +175,23 @@ function keepEvent(
 }
 
 function cancelled(context: Context, cte: CteJson, motivo: string, verdict: Verdict): CteJson {
-  const detail = { evCancCTe: { descEvento: "Cancelamento", nProt: cte.protocolo, xJust: motivo } };
+  const detail = { evCancCTe: { descEvento: "Cancelamento", nProt: cte.protocolo, xJust: text(motivo, 255) } };
   keepEvent(context, cte, { type: CANCEL, sequence: 1, detail }, verdict);
   const cancelamento = { protocolo: verdict.protocol, motivo, dataHora: verdict.at };
   return keepLading(context, { ...cte, situacao: STATE.cancelled, cancelamento }, { version: true });
 }
 
+/** The law's own words, which every letter bears. */
+const TERMS =
+  "A Carta de Correcao e disciplinada pelo Art. 58-B do CONVENIO/SINIEF 06/89: Fica permitida a utilizacao de carta de correcao, " +
+  "para regularizacao de erro ocorrido na emissao de documentos fiscais relativos a prestacao de servico de transporte, desde que " +
+  "o erro nao esteja relacionado com: I - as variaveis que determinam o valor do imposto tais como: base de calculo, aliquota, " +
+  "diferenca de preco, quantidade, valor da prestacao;II - a correcao de dados cadastrais que implique mudanca do emitente, " +
+  "tomador, remetente ou do destinatario;III - a data de emissao ou de saida.";
+
 function corrected(context: Context, cte: CteJson, correcao: string, sequencia: number, verdict: Verdict): CteJson {
-  const infCorrecao = { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: correcao };
-  const detail = { evCCeCTe: { descEvento: "Carta de Correcao", infCorrecao } };
+  const infCorrecao = { grupoAlterado: "compl", campoAlterado: "xObs", valorAlterado: text(correcao, 500) };
+  const detail = { evCCeCTe: { descEvento: "Carta de Correcao", infCorrecao, xCondUso: TERMS } };
   keepEvent(context, cte, { type: CORRECT, sequence: sequencia, detail }, verdict);
   const row = { id: newId(), sequencia, correcao, protocolo: verdict.protocol, dataHora: verdict.at };
   return keepLading(context, { ...cte, correcoes: [...(cte.correcoes ?? []), row] }, { version: true });

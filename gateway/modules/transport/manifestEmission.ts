@@ -21,7 +21,7 @@ import { findSigner, proofSigner, signerOf } from "../settings/shared/installedC
 import { companyFaults } from "./ladingChecks.ts";
 import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
 import { tellLate } from "./late.ts";
-import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
+import { eventXml, keyOf, text, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
 import { MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests } from "./manifests.ts";
@@ -205,7 +205,7 @@ function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verd
   const { city, state } = endOf(context, mdfe, step);
   const detail =
     type === CANCEL
-      ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: step.motivo ?? "" } }
+      ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: text(step.motivo, 255) } }
       : {
           evEncMDFe: {
             descEvento: "Encerramento",
