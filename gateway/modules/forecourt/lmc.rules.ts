@@ -72,18 +72,51 @@ function receiptsOf(
   });
 }
 
+/** Litres that left a tank. Fuel of a test goes back into it. */
+const gone = (context: Context, numero: number, from: number, until: number): number =>
+  sum(
+    fillUps(context)
+      .list({ match: { numTanque: String(numero) }, conditions: within("dataHora", from, until) })
+      .filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO")
+      .map(({ volume }) => volume),
+  );
+
 /** What a tank held at the end of a day, by its last measurement and what its nozzles have given since. */
 function levelAt(context: Context, numero: number, day: Day): number | undefined {
   const [from, end] = [startOf(day), Date.parse(startOf(addDays(day, 1))) - 1];
   const measured = lastMeasurement(context, numero, new Date(end).toISOString(), from);
   if (!measured) return undefined;
-  const given = fillUps(context).list({
-    match: { numTanque: String(numero) },
-    conditions: within("dataHora", Date.parse(measured.dataHora!) + 1, end),
+  return litres3(Number(measured.volume ?? 0) - gone(context, numero, Date.parse(measured.dataHora!) + 1, end));
+}
+
+/** What a tank held when a day began, by the day's first measurement and what its nozzles had given before that. */
+function levelBefore(context: Context, numero: number, day: Day): number | undefined {
+  const from = startOf(day);
+  const measured = firstMeasurement(context, numero, from, startOf(addDays(day, 1)));
+  if (!measured) return undefined;
+  const given = gone(context, numero, Date.parse(from), Date.parse(measured.dataHora!));
+  return litres3(Number(measured.volume ?? 0) + given);
+}
+
+/** A tank that was measured for the first time after the day's first delivery did not hold that before. */
+function withoutEarlyDelivery(context: Context, sheet: LmcJson): LmcJson {
+  const { data = "", produtoId = "", tanques = [], perdaSobra, semMedicao } = sheet;
+  if (semMedicao || !sheet.entradas?.length) return sheet;
+  const [from, until] = [startOf(data), startOf(addDays(data, 1))];
+  const first = tanques
+    .map(({ numero }) => firstMeasurement(context, numero!, from, until)!.dataHora!)
+    .toSorted()
+    .at(-1);
+  const late = receiptsOf(context, data, produtoId, 0, first).map(({ volumeRecebido }) => volumeRecebido);
+  const early = litres3(Number(sheet.totalRecebido) - sum(late));
+  if (Math.abs(Number(perdaSobra) + early) >= Math.abs(Number(perdaSobra))) return sheet;
+  return settled({
+    ...sheet,
+    tanques: tanques.map((tank, index) =>
+      index ? tank : { ...tank, abertura: litres3(Number(tank.abertura) - early) },
+    ),
+    estoqueAbertura: litres3(Number(sheet.estoqueAbertura) - early),
   });
-  // Fuel of a test goes back into its tank.
-  const gone = sum(given.filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO").map(({ volume }) => volume));
-  return litres3(Number(measured.volume ?? 0) - gone);
 }
 
 /** A tank that was measured before the day's last delivery holds that as well. */
@@ -119,13 +152,16 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
 
   const yesterday = sheets(context).first({ match: { produtoId, data: addDays(data, -1) } });
   const isKnown = yesterday && leftOn(yesterday) > 0;
-  const levels = tanks.map(({ numero = 0 }) => ({
-    numero,
-    opening:
-      levelAt(context, numero, addDays(data, -1)) ??
-      (isKnown ? undefined : firstMeasurement(context, numero, from, until)?.volume),
-    closing: levelAt(context, numero, data),
-  }));
+  const levels = tanks.map(({ numero = 0 }) => {
+    const handedOn = levelAt(context, numero, addDays(data, -1));
+    return {
+      numero,
+      handedOn,
+      opening: handedOn ?? (isKnown ? undefined : levelBefore(context, numero, data)),
+      closing: levelAt(context, numero, data),
+    };
+  });
+  const isFirst = !isKnown && levels.every(({ handedOn }) => handedOn === undefined);
   const estoqueAbertura = isKnown ? leftOn(yesterday) : sum(levels.map(({ opening }) => opening));
   for (const { numero, opening, closing } of levels) {
     if (closing === undefined) avisos.push(`${name}: o tanque ${numero} não foi medido no dia.`);
@@ -177,7 +213,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const whole =
     lmc.semMedicao || levels.some(({ closing }) => closing === undefined)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
-      : withLateDelivery(context, lmc);
+      : withLateDelivery(context, isFirst ? withoutEarlyDelivery(context, lmc) : lmc);
   avisos.push(...lossWarnings(whole));
   return { lmc: whole, avisos };
 }

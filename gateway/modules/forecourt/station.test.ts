@@ -897,6 +897,41 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
   }
 });
 
+it("a book that begins with a measurement in the evening gains nothing, and no delivery is lost in it", async () => {
+  const losses: (number | undefined)[][] = [];
+  for (const [numero, received] of [
+    [147, 0],
+    [148, 5000],
+  ] as const) {
+    const fuel = {
+      nome: `Etanol ${numero}`,
+      codigoAnp: "810101001",
+      valorUnitario: 4,
+      un: "LT",
+      situacao: "ATIVO",
+    } as const;
+    const produtoId = ana.records(ProdutoSchema).create(fuel).id!;
+    await post(ana, "/bicos/create", { bico: { numero, numBomba: "4", numTanque: String(numero), produtoId } });
+    await post(ana, "/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId } });
+    if (received)
+      ana.records(NfeSchema).create({
+        tipo: "nfeentrada",
+        situacao: "ACEITA",
+        entradaDataHoraAceiteRejeicao: "2025-06-02T07:00:00-03:00",
+        produtos: [{ id: "1", produtoId, quantidade: received }],
+      });
+    await pump(numero, 128, 4, 512, { dataHora: "2025-06-02T10:00:00-03:00" });
+    const leituras = [{ tanqueNumero: numero, volume: 7872, dataHora: "2025-06-02T22:00:00-03:00" }];
+    await post(agent, "/posto/medicoes/recebe", { leituras });
+    const { lmc } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: "2025-06-02", produtoId });
+    losses.push([lmc.estoqueAbertura, lmc.totalRecebido, lmc.vendasDiaQtde, lmc.estoqueFechamento, lmc.perdaSobra]);
+  }
+  expect(losses).toEqual([
+    [8000, 0, 128, 7872, 0],
+    [3000, 5000, 128, 7872, 0],
+  ]);
+});
+
 it("fuel that was measured before its note was accepted is not in stock twice", async () => {
   const fuel = ana
     .records(ProdutoSchema)

@@ -64,7 +64,7 @@ it("an item comes to what the pump has shown, and a cent is no warning", () => {
   );
   expect(priceWarning([fillUp(51), fillUp(52)])).toMatch(/^2 abastecimentos com valor/);
   expect(fillUpLabel({ numBico: 3, dataHora: "2026-01-01T13:05:00Z", volume: 20.5 })).toMatch(
-    /^bico 3 \d\d:05 · 20,5 L$/,
+    /^bico 3 01\/01 \d\d:05 · 20,5 L$/,
   );
 });
 

@@ -214,7 +214,11 @@ export const saleOf = (fillUp: AbastecimentoJson, nozzle: BoardNozzle): FuelSale
   postoPlaca: fillUp.postoPlaca,
 });
 
-export const timeOf = (moment: unknown): string => formatDatetime(moment as string).slice(-8, -3);
+/** With its day, where that is not today: a car that left unpaid may come back. */
+export function timeOf(moment: unknown): string {
+  const [day, today] = [moment as string, new Date()].map((one) => formatDatetime(one, "DD/MM"));
+  return formatDatetime(moment as string, day === today ? "HH:mm" : "DD/MM HH:mm");
+}
 export const fillUpLabel = ({ numBico, dataHora, volume }: AbastecimentoJson): string =>
   `bico ${numBico} ${timeOf(dataHora)} · ${quantityText(volume)} L`;
 
