@@ -53,13 +53,20 @@ export function withZeros(code = ""): string[] {
     : [];
 }
 
+/** A Brazilian number with its country code, as address books and messengers hand it over. */
+const WITH_COUNTRY = /^55\d{10,11}$/;
+
 /** How a phone number of these digits is written; one of another country stays as its digits. */
-export const phoneMask = (digits: string): string =>
-  digits.length > 11 ? "#".repeat(15) : digits.length > 10 ? "(##) #####-####" : "(##) ####-####";
+export function phoneMask(digits: string): string {
+  if (WITH_COUNTRY.test(digits)) return `+## ${phoneMask(digits.slice(2))}`;
+  if (digits.length > 11) return "#".repeat(15);
+  return digits.length > 10 ? "(##) #####-####" : "(##) ####-####";
+}
 
 /** "(31) 99876-5432"; a text of another length stays as it is. */
 export function formatPhone(text?: string | null): string {
   const digits = onlyNumber(text);
+  if (WITH_COUNTRY.test(digits)) return `+55 ${formatPhone(digits.slice(2))}`;
   if (digits.length !== 10 && digits.length !== 11) return text ?? "";
   return digits.replace(/^(..)(.+)(....)$/, "($1) $2-$3");
 }

@@ -39,6 +39,22 @@ it("a pasted text that is too long stands there whole, with a message", async ()
   expect(error(field)).toBe("O campo Nome deve ter no máximo 5 caracteres");
 });
 
+it("a text loses the blanks around it, which its check would refuse and nobody sees; a password keeps them", async () => {
+  const email = { caption: "E-mail", validations: [{ email: true }] };
+  const field = mount(TextBox, { props: email });
+  expect(await enter(field, " ana@x.example ")).toBe("ana@x.example");
+  expect(error(field)).toBe("");
+  // Ctrl+S does not leave the field.
+  await field.find("input").setValue("bia@x.example ");
+  await field.vm.methods.settle();
+  expect(last(field)).toBe("bia@x.example");
+  const password = mount(TextBox, {
+    props: { caption: "Senha" },
+    attrs: { type: "text", autocomplete: "new-password" },
+  });
+  expect(await enter(password, " a b ")).toBe(" a b ");
+});
+
 describe("number box", () => {
   it("hands the number over while it is typed, and writes it in full afterwards", async () => {
     const field = mount(NumberBox, { props: { format: "currency" } });
