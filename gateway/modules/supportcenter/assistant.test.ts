@@ -197,6 +197,22 @@ it("after a rule's greeting says only what answers the customer", async () => {
   expect(said(ids[0])).toEqual(["Bem-vindo!", "Aceitamos Pix e cartão."]);
 });
 
+it("leaves a reply to the rule that has asked for it", async () => {
+  const message = (text: string) => ({ type: actionOf("SEND_MESSAGE"), params: [text] });
+  const automation = {
+    ...copiaRegra({ name: "Visita", active: true, delaySeconds: 600, waitReplySeconds: 3600 }),
+    id: "",
+    actions: [message("Quer uma visita?")],
+    replyBranches: [{ label: "Sim", words: ["sim"], actions: [message("Marcado!")] }],
+  } as AutomationJson;
+  await companies.call(ana, "POST", "/supportcenter/automations", { automation });
+  const { id } = rita("Em quantos dias vocês entregam?");
+  for (const wait of [2000, 600_000]) await later(wait);
+  rita("Sim");
+  for (const _ of [1, 2]) await later();
+  expect([said(id).slice(1), item(id).botActive]).toEqual([["Quer uma visita?", "Marcado!"], true]);
+});
+
 it("falls silent as soon as a person answers, also while it thinks", async () => {
   const { id } = rita("Em quantos dias vocês entregam?");
   vi.setSystemTime(Date.now() + 2000);

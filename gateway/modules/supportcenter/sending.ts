@@ -118,8 +118,10 @@ function waysOf(context: Context, item: CaseJson): Way[] {
   // Include inactive channels on which the case was held: open conversations continue there.
   const used = [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)];
   const isWritten = ({ type }: SupportChannelJson) => type !== "CHANNEL_PHONE";
+  // An address may stand in the records of two contacts: then it is that of whoever wrote.
+  const each = [...contacts].sort(([a], [b]) => Number(b === writer) - Number(a === writer));
   const reach = (channels: SupportChannelJson[]) =>
-    [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels.filter(isWritten)));
+    each.flatMap(([id, cases]) => waysTo(context, id, cases, channels.filter(isWritten)));
   const found = reach(
     context
       .records(SupportChannelSchema)
@@ -139,8 +141,8 @@ function waysOf(context: Context, item: CaseJson): Way[] {
           : way.channel === item.channelOrigin
             ? 2
             : 3;
-  const each = new Map(found.reverse().map((way) => [`${way.channelId} ${way.recipient}`, way]));
-  return [...each.values()].reverse().sort((a, b) => place(a) - place(b));
+  const ways = new Map(found.reverse().map((way) => [`${way.channelId} ${way.recipient}`, way]));
+  return [...ways.values()].reverse().sort((a, b) => place(a) - place(b));
 }
 
 export const replyChannels = (context: Context, item: CaseJson): CaseReplyChannelJson[] =>

@@ -752,6 +752,8 @@ it("brings an answer to whoever asked, also from a second number and on another 
   await send(bruno, mail.id!, "São R$ 100. Fechamos?", { channelId: "zap" });
   expect(rita("Sim").case!.id).toBe(own.id);
   expect(receive(system, { channelId: "zap", address: "31991110003", content: "Sim" }).case!.id).toBe(mail.id);
+  // He is answered where he wrote last, though the number stood in the record of the other address.
+  expect(await send(bruno, mail.id!, "Ótimo!")).toMatchObject({ channelId: "zap" });
 });
 
 it("gives a case to whoever answers, also if it was being passed to him, and to nobody else", async () => {

@@ -341,6 +341,18 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
   ]);
 });
 
+it("says nothing that came to wait for the department once a person has answered", async () => {
+  system.records(DepartmentSchema).create({ name: "Vendas" }, "vendas");
+  system.records(SupportChannelSchema).create({ name: "Loja", type: "CHANNEL_WHATSAPP" }, "livre");
+  await make({ event: each, departmentIds: ["vendas"], actions: [act("SEND_MESSAGE", "Já respondemos")] });
+  const { id } = rita("Oi", { channelId: "livre" });
+  later(SECOND);
+  rita("2", { channelId: "livre" });
+  await call(`cases/${id}/messages`, { content: "Bom dia!" });
+  for (const _ of [1, 2]) later(20 * SECOND);
+  expect(said(id).slice(2)).toEqual(["2", "Bom dia!"]);
+});
+
 it("closes the conversations of those who are content, and not of those who ask or complain", async () => {
   const { actions, waitReplySeconds, replyBranches } = modelosDeRegra.find(({ id }) => id === "retomada")!.rule;
   await make({ event: each, runOnce: true, actions, waitReplySeconds, replyBranches });

@@ -74,7 +74,10 @@ export function say(context: Context, subject: Subject, content: string, as?: Pi
     content,
     ...lastWay(context, item),
     ...(own.author ? own : (as ?? own)),
-    facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) },
+    facts: {
+      automation_run: subject.run.id!,
+      ...((as || answersWords(subject.rule) || subject.run.branch === "reply") && { [ANSWERS]: "true" }),
+    },
   });
 }
 
@@ -111,6 +114,8 @@ export const hasAsked = ({ steps = [], actions = [] }: AutomationRunJson): boole
 /** Why the run must not send its message, or "". A customer gets one automatic answer to each of his messages. */
 export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {
   if (!item || run.branch || run.repetition || isReminder(rule)) return "";
+  // The rule may have waited, such as for the choice of a department.
+  if (!item.waitingSince) return `${UNSAID} o cliente já foi atendido`;
   const isAnswer = !isByAi && answersWords(rule);
   if (item.botActive && !isAnswer) return `${UNSAID} um assistente está atendendo`;
   // The customer was asked for a department, or told that nobody is available.

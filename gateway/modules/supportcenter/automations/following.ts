@@ -225,7 +225,8 @@ function follow(context: Context, { ruleId, caseId, branch, saysMore }: Branch):
         ? rule.elseActions
         : rule.replyBranches?.[Number(branch)]?.actions;
   const actions = given?.filter(({ type }) => !saysMore || shortAction(type) !== "RESOLVE");
-  const isReply = branch !== "silent" && branch !== "else";
+  // Whatever he wrote beside the expected reply is still open.
+  const isReply = branch !== "silent" && branch !== "else" && !saysMore;
   if (actions?.length) begin(context, rule, { item, actions, branch: isReply ? "reply" : "else" });
 }
 
