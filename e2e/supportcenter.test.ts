@@ -217,6 +217,26 @@ it("in a conversation of two people the answer goes to whoever wrote last, and a
   await customers.close();
 });
 
+it("an answer leaves once, whoever presses Enter again or goes on while the way to the customer is still being read", async () => {
+  const customers = await openCustomers();
+  await customers.write(7, channel, "Quanto custa a cesta?");
+  const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+  await page.getByRole("tab", { name: "Todas" }).click();
+  await page.route("**/reply-channels", async (route) => {
+    await new Promise((done) => setTimeout(done, 1000));
+    await route.continue();
+  });
+  await open(page, "Patrícia Lobo");
+  await field(page).fill("Custa R$ 80.");
+  for (const _ of [1, 2]) await field(page).press("Enter");
+  await open(page, "Luciana Teles");
+  await open(page, "Patrícia Lobo");
+  await own(page, "Custa R$ 80.").locator(".tick.read").waitFor();
+  assert.equal((await customers.sees(7, channel)).filter((text) => text.includes("Custa R$ 80.")).length, 1);
+  await page.close();
+  await customers.close();
+});
+
 it("what was being written in a conversation goes with it when it is deleted", async () => {
   const page = await system.signIn({ ...desktop, path: "/atendimentos" });
   const isAsked = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));

@@ -30,7 +30,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
       channelId === chosen?.channelId && recipient === chosen?.recipient;
     return (chosen && ways.find(isChosen)) ?? ways[0];
   });
-  const sending = useConversationSending(desk, () => way.value, hooks);
+  const sending = useConversationSending(desk, (item) => settleWay(item), hooks);
   const steps = useMessageSteps(desk, sending.readerOf);
   const toMessages = (list: readonly CaseInteractionJson[], item: CaseRow) =>
     list.map((message) => fromInteraction(message, sending.readerOf(item)));
@@ -125,18 +125,20 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     void loadReplyChannels(item);
   }
 
-  /** If somebody else has written since the answer was begun, the operator says whether it is for him. */
-  async function isMeant(): Promise<boolean> {
-    const id = state.selectedId;
+  /**
+   * Where an answer goes. If somebody else has written since it was begun, the operator says whether it is for him; if not, it comes back into the
+   * field. An operator who has gone on to the next customer answers whom he had before him.
+   */
+  async function settleWay({ id }: CaseRow): Promise<CaseReplyChannelJson | undefined> {
+    const [begun, before] = [way.value ?? desk.chosenChannels.get(id) ?? {}, meant.get(id)];
     if (asking.isBusy) await asked;
-    const before = meant.get(id);
-    const { visitorId, visitorName, recipient } = way.value ?? {};
-    if (before && visitorId && before !== visitorId) {
-      const name = visitorName || recipient;
-      const question = `${name} escreveu enquanto você respondia, e a mensagem vai para ${name}. Enviar assim?`;
-      if (!(await agrees($confirm(question, { title: "Para quem vai a resposta", type: "error" })))) return false;
-    }
-    return state.selectedId === id;
+    if (state.selectedId !== id) return begun;
+    const now = way.value ?? begun;
+    const { visitorId, visitorName, recipient } = now;
+    if (!before || !visitorId || before === visitorId) return now;
+    const name = visitorName || recipient;
+    const question = `${name} escreveu enquanto você respondia, e a mensagem vai para ${name}. Enviar assim?`;
+    return (await agrees($confirm(question, { title: "Para quem vai a resposta", type: "error" }))) ? now : undefined;
   }
 
   /** A file of the open conversation, by an address that is good for the moment. */
@@ -167,7 +169,6 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     chooseWay,
     answerTo,
     heardFrom,
-    isMeant,
     ...sending,
     ...steps,
     quoteText: (message: ChatMessage) => previewText(message),

@@ -39,6 +39,9 @@ export interface SendingHooks {
   sent: (caseId: string, text: string) => void;
 }
 
+/** The operator did not want the message to go to whoever it would have reached. */
+class HeldBack extends Error {}
+
 interface Sent {
   content?: string;
   message?: { text?: string };
@@ -58,7 +61,7 @@ interface Dispatch {
 
 export function useConversationSending(
   desk: Console,
-  way: () => CaseReplyChannelJson | undefined,
+  settleWay: (item: CaseRow) => Promise<CaseReplyChannelJson | undefined>,
   hooks: SendingHooks,
 ) {
   const { service, state, selected, messages, user, updateRow } = desk;
@@ -149,16 +152,20 @@ export function useConversationSending(
     const caseId = item.id;
     const draft = desk.draftOf(caseId);
     const target = replyTargets.get(caseId);
-    // The channels may not be loaded yet: use the one that the operator has chosen.
-    const { channel, channelId, recipient } = way() ?? desk.chosenChannels.get(caseId) ?? {};
+    // The field is free at once: a second Enter must not find the same text there.
+    const settled = settleWay(item);
+    let channel: CaseReplyChannelJson["channel"];
     const isFirst = !item.operatorId;
     const sign = state.preferences.signWithName;
     replyTargets.delete(caseId);
     for (const [index, message] of takeMessages(isApart ? emptyDraft() : draft, content, attachments).entries()) {
       const quoted = index ? undefined : target;
       void dispatch(caseId, message, {
-        send: (what) =>
-          service.sendMessage(
+        send: async (what) => {
+          const way = await settled;
+          if (!way) throw new HeldBack();
+          channel = way.channel;
+          return service.sendMessage(
             caseId,
             what.content,
             channelNumber(channel),
@@ -168,10 +175,11 @@ export function useConversationSending(
             sign,
             aiSuggestionUse,
             asAssistant,
-            channelId,
+            way.channelId,
             what.once,
-            recipient,
-          ),
+            way.recipient,
+          );
+        },
         take: (stored, what) => {
           take(
             caseId,
@@ -184,9 +192,10 @@ export function useConversationSending(
           hooks.sent(caseId, what.content);
         },
         failed: (error) => {
-          logged("enviar mensagem")(error);
           giveBack(draft, message);
           if (quoted && !replyTargets.has(caseId)) replyTargets.set(caseId, quoted);
+          if (error instanceof HeldBack) return;
+          logged("enviar mensagem")(error);
           tell("alert", "Não foi possível enviar", error, "Falha ao enviar a mensagem. Tente novamente.");
         },
       });
