@@ -58,14 +58,14 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
   visitorId,
 });
 
-/** The visitor's addresses on one kind of channel, last used first; else the telephone or e-mail of his record. */
+/** The visitor's addresses on one kind of channel, last used first, then the telephone or e-mail of his record: he may have a new one. */
 export function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
   const seen = channelIdentities
     .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)
     .sort((a, b) => String(b.lastSeenAt ?? "").localeCompare(String(a.lastSeenAt ?? "")))
     .map(({ externalId }) => externalId!);
   const typed = kind === "CHANNEL_WHATSAPP" ? phone : kind === "CHANNEL_EMAIL" ? email : "";
-  return seen.length || !typed ? seen : [typed];
+  return [...new Set([...seen, typed ?? ""].filter(Boolean).map(addressKey))];
 }
 
 /** How a contact can be reached. On a site his id is the address, and only if he has written there. */
@@ -149,7 +149,9 @@ export const replyChannels = (context: Context, item: CaseJson): CaseReplyChanne
   waysOf(context, item).map((way) => ({ ...way, visitorName: visitorsOf(context).find(way.visitorId)?.name }));
 
 function chooseWay(context: Context, item: CaseJson, { channelId, channel, recipient }: Answer): Way {
-  const ways = waysOf(context, item).filter((way) => !recipient || way.recipient === recipient);
+  const ways = waysOf(context, item).filter(
+    (way) => !recipient || addressKey(way.recipient!) === addressKey(recipient),
+  );
   const isGiven = channel && channel !== "CHANNEL_UNSPECIFIED";
   const way = channelId
     ? ways.find((one) => one.channelId === channelId)
