@@ -7,8 +7,9 @@ import {
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
+import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
@@ -63,10 +64,29 @@ const assistantOf = (context: Context, item: CaseJson): Author => ({
 /** Whoever has written so lately gets an answer, also after a long weekend; to others it is a message of the operator's own accord. */
 const ANSWER_TIME = 7 * 86_400_000;
 
+/** Two colleagues may send the same ready words in one moment, such as a suggested reply: the customer reads them once. */
+const ONE_MOMENT = 60_000;
+
+function demandUnsaid(context: Context, { id }: CaseJson, content = ""): void {
+  const recent = messagesOf(context).list({
+    match: { caseId: id },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+    limit: 20,
+  });
+  for (const message of recent) {
+    const { authorType, authorId, authorName, createdAt = "", channelMetadata } = message;
+    if (authorType === "CASE_AUTHOR_TYPE_VISITOR" || Date.parse(createdAt) < Date.now() - ONE_MOMENT) return;
+    const isOut = !message.isInternal && !message.deleted && channelMetadata?.delivery_status !== "FAILED";
+    if (isOut && authorId && authorId !== context.user.id && message.content === content.trim())
+      throw new Refusal(409, "DONE_BY_OTHER", `${shortName(authorName)} acabou de enviar esta mesma mensagem.`);
+  }
+}
+
 rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
+    if (!answer.attachments?.length) demandUnsaid(context, item, answer.content);
     if (!(Date.parse(item.lastVisitorMessageAt ?? "") > Date.now() - ANSWER_TIME)) noteWrittenTo(context, item);
     const { id = "", name = "" } = context.user;
     if (item.operatorId || !answer.asAssistant) item = stepIn(context, item, { id, name });

@@ -771,6 +771,15 @@ it("gives a case to whoever answers, also if it was being passed to him, and to 
   expect([operatorId, ringOperatorId]).toEqual(["bruno", undefined]);
 });
 
+it("lets the customer read once what two colleagues send in the same moment", async () => {
+  const id = rita("Posso trocar?").case!.id!;
+  await send(camila, id, "Em até 7 dias.");
+  expect(await outcome(send(bruno, id, "Em até 7 dias."))).toContain("Camila acabou de enviar");
+  rita("E com a nota?");
+  await send(bruno, id, "Em até 7 dias.");
+  expect((await spoken(id)).filter((text) => text === "Em até 7 dias.")).toHaveLength(2);
+});
+
 it("returns a transfer that nobody accepts", async () => {
   await present(bruno, camila);
   const { id = "" } = rita("Nota fiscal").case!;
@@ -891,15 +900,15 @@ it("sends nothing through a connection that is away, and says so", async () => {
 });
 
 it("shares phrases only after three operators used them, and none that say something about a customer", async () => {
-  const { id = "" } = rita("Oi").case!;
   const phrases = async () =>
     (await companies.call<{ equipe?: { text: string }[] }>(camila, "GET", "/supportcenter/operators/me/phrases"))
       .equipe ?? [];
+  const answer = async (context: Context, text: string) => send(context, rita("Oi").case!.id!, text);
   for (const context of [camila, bruno])
-    for (const text of ["Bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(context, id, text);
+    for (const text of ["Bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await answer(context, text);
   expect(await phrases()).toEqual([]);
   const admin = companies.as("loja.admin");
-  for (const text of ["bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(admin, id, text);
+  for (const text of ["bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await answer(admin, text);
   expect((await phrases()).map(({ text }) => text)).toEqual(["bom dia, em que posso ajudar?"]);
 });
 

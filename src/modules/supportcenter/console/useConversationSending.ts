@@ -1,8 +1,10 @@
 /** What is written in the open conversation, until the customer has it. */
 import { computed, reactive, shallowReactive, watch } from "vue";
 import type { CaseInteractionJson, CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
+import { $showMessage } from "@/core/dialogs";
 import { tell, useWorks } from "@/core/dialogs/useWork";
 import { makeMutex } from "@/core/mutex";
+import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
@@ -192,6 +194,8 @@ export function useConversationSending(
           hooks.sent(caseId, what.content);
         },
         failed: (error) => {
+          if (isRefusal(error, "DONE_BY_OTHER"))
+            return void $showMessage({ type: "info", message: getErrorMessage(error, "") });
           giveBack(draft, message);
           if (quoted && !replyTargets.has(caseId)) replyTargets.set(caseId, quoted);
           if (error instanceof HeldBack) return;
