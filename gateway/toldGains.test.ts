@@ -331,6 +331,13 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
       });
     await sell(silvano, { ...buyer, vendedor: { id: own!.id } });
   }
+  // Nor is a customer somebody else whose name is only typed.
+  const typed = people.create({ name: "Ivone Paz" });
+  const vendedorDele = { id: his!.id };
+  await post(fausto, "/pedidos", {
+    pedido: { tipo: "orc", produtos, pessoa: { id: typed.id }, vendedor: vendedorDele },
+  });
+  for (const nome of ["Ivone Paz", "Ivo Paz"]) await sell(silvano, { pessoa: { nome }, vendedor: { id: own!.id } });
   // So does whoever has looked at a machine that another one repairs, and not at the next car of the same owner.
   const pessoa = { id: people.create({ name: "Frota" }).id };
   const repair = (numeroSerie: string, { id }: PersonJson) => ({
@@ -339,7 +346,7 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   await post(boss, "/pedidos", { pedido: { produtos, ...repair("ABC-1D23", his!) } });
   for (const plate of ["XYZ9W87", "abc1d23"]) await sell(boss, repair(plate, own!));
   expect(toldOf("comprou o que estava em", "fausto")).toEqual(
-    ["Cliente dele", "Frota"].map((name) => expect.stringMatching(name)),
+    ["Cliente dele", "Ivone Paz", "Frota"].map((name) => expect.stringMatching(name)),
   );
 
   // Colleagues help out with each other's customers, and with whoever has an appointment.

@@ -2,6 +2,7 @@
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -158,6 +159,7 @@ function tellOfExchange(context: Context, order: PedidoJson): void {
 /** Later on the customer buys it anew. */
 const OFFER_DAYS = 30;
 const MOST_OFFERS = 50;
+const MOST_NAMESAKES = 5;
 /** So many open orders with the same are a habit. */
 const DAILY = 3;
 
@@ -175,15 +177,30 @@ function openWith(context: Context, customerId: string): Offer[] {
   return [...open].filter(({ createdAt = "" }) => createdAt >= since).toSorted(newestFirst);
 }
 
+/** The records of a customer: a name that was only typed may be that of one. */
+const buyersOf = (context: Context, { id, nome: name = "" }: NonNullable<PedidoJson["pessoa"]>): string[] =>
+  id
+    ? [id]
+    : name
+      ? context
+          .records(PersonSchema)
+          .list({ match: { name }, limit: MOST_NAMESAKES })
+          .map((one) => one.id!)
+      : [];
+
 /**
  * What a colleague has offered, or had in an open order, may be sold in a new one: he hears of it, though his own document stays as
  * it was. A little of it is what a customer buys every week.
  */
 function tellOfOffers(context: Context, order: PedidoJson, read: Map<string, unknown>): void {
   const { pessoa = {}, vendedor } = order;
-  if (!pessoa.id || isAnybody(pessoa)) return;
-  const key = `offers ${context.orgId} ${pessoa.id}`;
-  if (!read.has(key)) read.set(key, openWith(context, pessoa.id));
+  if (isAnybody(pessoa)) return;
+  const key = `offers ${context.orgId} ${pessoa.id || pessoa.nome}`;
+  if (!read.has(key))
+    read.set(
+      key,
+      buyersOf(context, pessoa).flatMap((id) => openWith(context, id)),
+    );
   const others = (read.get(key) as Offer[]).filter((offer) => offer.vendedor?.id !== vendedor?.id);
   // However many the seller has written himself, in whosever name, they hide no others.
   const byWriter = [true, false].map((isOwn) => others.filter(({ userId }) => (userId === order.userId) === isOwn));
