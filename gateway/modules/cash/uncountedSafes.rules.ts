@@ -1,0 +1,90 @@
+/**
+ * The drawer is counted each evening, and the safe by nobody: what a cashier was to bring there, or has taken more of than she says, lacks in it
+ * without a name. So whoever accepts closings is asked now and then to count it, and reads who has brought and taken how much.
+ */
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isForeign } from "../../../src/core/money/currencies.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { someOf, WORTH_A_LOOK } from "../../core/dayNotices.ts";
+import { mayHear } from "../../core/notifications.ts";
+import { joinWeek } from "../../core/weekWord.ts";
+import { cashAccounts } from "./shared/accounts.ts";
+import { balanceOf, during } from "./shared/balances.ts";
+
+const permission = "financeiro.fechamento_caixa.aceita";
+const KNOWN = "gateway.UncountedSafes";
+/** Many empty it within four weeks: then nothing can lack. Who keeps change there is asked four times a year. */
+const [DAYS, AGAIN_DAYS] = [28, 91];
+
+const safesOf = (context: Context): CaixaJson[] => {
+  const ofSales = cashAccounts(context);
+  return context
+    .records(CaixaSchema)
+    .list()
+    .filter(({ id = "", tipo = "", tipoMoeda, inativo }) => {
+      const isElsewhere = ["TIPO_CAIXA_BANCO", "TIPO_CAIXA_CARTAO"].includes(tipo) || isForeign(tipoMoeda);
+      return !inativo && !isElsewhere && !ofSales.includes(id);
+    });
+};
+
+/** Whether less than a slip was in it at some time. */
+function wasEmpty(balance: Cents, movements: readonly MovimentoCaixaJson[]): boolean {
+  let before = balance;
+  return [0, ...movements.toReversed().map(({ valor }) => toCents(valor))].some((cents) => {
+    before -= cents;
+    return before < WORTH_A_LOOK;
+  });
+}
+
+/** "Caio R$ 300,00, Carla R$ 200,00" */
+function sumsBy(movements: readonly MovimentoCaixaJson[]): string {
+  const sums = Array.from(
+    Map.groupBy(movements, ({ userName = "" }) => userName),
+    ([name, own]) => ({ name, cents: Math.abs(addCents(own.map(({ valor }) => toCents(valor)))) }),
+  );
+  const largest = sums.toSorted((one, other) => other.cents - one.cents);
+  return someOf(largest.map(({ name, cents }) => `${name} ${formataDinheiro(fromCents(cents))}`));
+}
+
+function questionOf(context: Context, { id = "", nome }: CaixaJson, since: Day): string {
+  const movements = context.records(MovimentoCaixaSchema).list({
+    match: { caixa: id },
+    conditions: during(["GTE", startOf(since)]),
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  const byStaff = movements.filter(({ userId = "" }) => {
+    const user = context.users.find(userId);
+    return user && !mayHear(context, permission, user);
+  });
+  const balance = balanceOf(context, id);
+  const monthAgo = startOf(addDays(today(), -DAYS));
+  const isNew = !byStaff.length || byStaff[0]!.createdAt! > monthAgo;
+  const lately = movements.filter(({ createdAt = "" }) => createdAt > monthAgo);
+  if (isNew || wasEmpty(balance, lately)) return "";
+  const { brought = [], taken = [] } = Object.groupBy(byStaff, ({ valor }) =>
+    Number(valor) > 0 ? "brought" : "taken",
+  );
+  const who = [brought.length && `levaram: ${sumsBy(brought)}`, taken.length && `tiraram: ${sumsBy(taken)}`];
+  return `${nome}: conte o dinheiro, que deve ser ${formataDinheiro(fromCents(balance))} (${who.filter(Boolean).join("; ")})`;
+}
+
+joinWeek({
+  permission,
+  textOf: (context, _from, _until, note) => {
+    const told = { ...context.store.get(KNOWN, context.orgId, "told")?.data } as Record<string, Day>;
+    const longAgo = addDays(today(), -AGAIN_DAYS);
+    const lines = safesOf(context).flatMap((safe) => {
+      const id = safe.id!;
+      const question = (told[id] ?? "") <= longAgo ? questionOf(context, safe, longAgo) : "";
+      if (question) told[id] = today();
+      return question || [];
+    });
+    if (lines.length) note(KNOWN, "told", told);
+    return lines.join("\n");
+  },
+});

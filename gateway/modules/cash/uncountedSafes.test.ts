@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { tellWeek } from "../../core/weekWord.ts";
+import { postMovement } from "./shared/movements.ts";
+
+let shops: TestCompanies;
+beforeAll(async () => {
+  shops = await makeWholeCompanies(["change", "emptied"].map((id) => ({ id, name: id })));
+});
+afterAll(() => shops.close());
+
+it.each([
+  ["change", [4, 17]],
+  ["emptied", []],
+])("a safe is asked to be counted once in a while, but not one that is emptied: %s", async (id, asked) => {
+  const boss = shops.as(`${id}.admin`);
+  const user = { name: "Caio", email: `caio@${id}.example`, username: `caio.${id}`, defaultOrgId: id };
+  shops.system.users.create({ ...user, orgs: { [id]: memberOf(id, "cashier") } }, user.username);
+  const caio = shops.as(user.username);
+  const caixaId = boss.records(CaixaSchema).create({ nome: "Cofre", tipoMoeda: "BRL" }).id!;
+  const start = Date.now();
+  const weeks: number[] = [];
+  let last = "";
+  for (let week = 0; week < 19; week++) {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + (7 * week + 1) * 86_400_000 });
+    postMovement(caio, { amount: 500_00, source: "PEDIDO", sourceId: `${week}`, key: `${week}`, descricao: "Venda" });
+    await shops.call(caio, "POST", "/fechamento-caixa/sangria", { valor: 300, caixaId, motivo: "Cofre" });
+    if (id === "emptied" && week % 2) {
+      const out = { amount: -600_00, source: "TRANSFERENCIA", sourceId: `${week}`, key: `out${week}` } as const;
+      postMovement(boss, { ...out, account: caixaId, descricao: "Depósito" });
+    }
+    vi.setSystemTime(start + 7 * (week + 1) * 86_400_000);
+    const now = new Date().toISOString();
+    await tellWeek(boss);
+    const words = inboxOf(boss, boss.user.id!).filter(({ createdAt = "" }) => createdAt >= now);
+    const line = words.flatMap(({ body = "" }) => body.replaceAll("\u00a0", " ").match(/^Cofre: .*$/m) ?? [])[0];
+    if (line) weeks.push(week);
+    last = line ?? last;
+  }
+  vi.useRealTimers();
+  expect(weeks).toEqual(asked);
+  if (asked.length) expect(last).toBe("Cofre: conte o dinheiro, que deve ser R$ 5.400,00 (levaram: Caio R$ 3.900,00)");
+});
