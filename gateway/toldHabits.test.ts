@@ -1,0 +1,119 @@
+/** Somebody may do far more often what honest colleagues do as well. */
+import { afterAll, expect, it, vi } from "vitest";
+import { Habits } from "./modules/orders/habits.ts";
+import { takenOut } from "./modules/orders/shared/seenTotals.ts";
+import { PaidLess } from "./modules/orders/paidLess.ts";
+import { openShop } from "./gainsShop.ts";
+
+const { shop, boss, note } = await openShop();
+afterAll(() => shop.close());
+
+it("what leaves a sale counts for who has taken it out, though the next customer's goods take its place", () => {
+  const produtos = [
+    { id: "1", produtoId: "oil", quantidade: 3, valorUnitario: 95 },
+    { id: "2", produtoId: "wine", quantidade: 2, valorUnitario: 100 },
+  ];
+  const rest = { produtos: [produtos[0]!] };
+  expect(takenOut(rest, { produtos }, "eva")).toEqual({ eva: 200 });
+  expect(takenOut({ produtos }, rest, "eva")).toEqual({});
+});
+
+it("nobody is conspicuous by who comes while he works, nor by customers who change their minds", () => {
+  const habits = new Habits();
+  for (let sale = 0; sale < 10; sale++) {
+    habits.add("left", "Ana", 9_00, 100_00);
+    habits.add("left", "Ivo", 0, 100_00);
+  }
+  expect(habits.lines(boss, note)).toEqual([]);
+  // Nor does somebody hide what he does by typing a few thousand too much, or by trifles.
+  for (const more of [Array<number>(2).fill(206_700_00), Array<number>(12).fill(4_90)]) {
+    const others = new Habits();
+    for (const part of [...Array<number>(9).fill(379_60), ...more]) others.add("cancelled", "Ana", part);
+    for (let slip = 0; slip < 3; slip++) others.add("cancelled", "Ivo", 189_80);
+    for (const name of ["Ana", "Ivo"]) others.add("cancelled", name, 0, 5_000_00);
+    expect(others.lines(boss, () => {})).toEqual([
+      expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/),
+    ]);
+  }
+});
+
+it("whose customers pay less in cash than by card is named only once that is more than before", () => {
+  const start = Date.now() + 400 * 86_400_000;
+  const week = (number: number, isKept: boolean): string[] => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + number * 7 * 86_400_000 });
+    const paidLess = new PaidLess();
+    // Children pay the small cup in cash.
+    for (let cup = 0; cup < 120; cup++)
+      for (const name of ["Ana", "Ivo"]) {
+        const [kind, isSmall] = cup % 2 ? (["cash", cup % 3 > 0] as const) : (["card", cup % 3 > 1] as const);
+        const size = isSmall || (isKept && kind === "cash" && name === "Ivo") ? [300, 15] : [500, 22];
+        paidLess.add(name, kind, { produtos: [{ nome: `Açaí ${size[0]} ml`, quantidade: 1, valorTotal: size[1] }] });
+      }
+    const lines = paidLess.lines(boss, note);
+    vi.useRealTimers();
+    return lines;
+  };
+  expect([...week(0, false), ...week(1, false)]).toEqual([]);
+  expect(week(2, true)).toEqual([
+    expect.stringMatching(/^Recebido a menos em dinheiro .*, por Açaí 500 ml: Ivo .* \(24%, antes 12%\), Ana /),
+  ]);
+});
+
+it("nobody keeps cash because dressmakers take more cloth on credit than others pay by the metre", () => {
+  const start = Date.now() + 600 * 86_400_000;
+  const week = (number: number): string[] => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + number * 7 * 86_400_000 });
+    const paidLess = new PaidLess();
+    const sellCloth = (kind: "cash" | "card", tipoPagamento: string, metres: number) =>
+      paidLess.add("Rute", kind, {
+        pagamentos: [{ situacao: "EFETIVADO", tipoPagamento }],
+        produtos: [{ nome: "Tricoline", un: "MT", quantidade: metres, valorTotal: metres * 30 }],
+      });
+    for (let sale = 0; sale < 10; sale++) {
+      sellCloth("cash", "DINHEIRO", 2);
+      sellCloth("card", "PIX", 2);
+      if (number) sellCloth("card", "CREDIARIO", 12);
+    }
+    const lines = paidLess.lines(boss, note);
+    vi.useRealTimers();
+    return lines;
+  };
+  expect([...week(0), ...week(1)]).toEqual([]);
+});
+
+it("colleagues differ: the same one is conspicuous again after six weeks, with twice as much, or once that has added up", () => {
+  const start = Date.now() + 500 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const linesAfter = (days: number, times: number): number => {
+    vi.setSystemTime(start + days * 86_400_000);
+    const habits = new Habits();
+    for (let slip = 0; slip < times; slip++) habits.add("cancelled", "Rui", 100_00);
+    for (const name of ["Rui", "Eva"]) habits.add("cancelled", name, 0, 2_000_00);
+    return habits.lines(boss, note).length;
+  };
+  const told = [linesAfter(0, 6), linesAfter(7, 6), linesAfter(14, 13), linesAfter(56, 6)];
+  told.push(linesAfter(63, 9), linesAfter(70, 9));
+  vi.useRealTimers();
+  expect(told).toEqual([1, 0, 1, 1, 0, 1]);
+});
+
+it("who is alone at the till is held against a fixed part, and what is too seldom for a week against four of them", () => {
+  const start = Date.now() + 700 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const linesOf = (week: number, times: number, sold: Record<string, number>) => {
+    vi.setSystemTime(start + 7 * week * 86_400_000);
+    const habits = new Habits();
+    for (let slip = 0; slip < times; slip++) habits.add("cancelled", "Tina", 100_00);
+    for (const [name, cents] of Object.entries(sold)) habits.add("cancelled", name, 0, cents);
+    return habits.lines(boss, note).map((line) => line.replace(/\s/g, " "));
+  };
+  expect(linesOf(0, 6, { Tina: 20_000_00 })).toEqual([]);
+  expect(linesOf(10, 6, { Tina: 8_000_00 })).toEqual([
+    "Vendas canceladas logo depois de digitadas: Tina R$ 600,00 (8% do vendido)",
+  ]);
+  const both = { Tina: 2_000_00, Ugo: 2_000_00 };
+  expect([20, 21, 22].flatMap((week) => linesOf(week, 3, both))).toEqual([
+    expect.stringMatching(/^Vendas canceladas .* em quatro semanas: Tina R\$ 900,00/),
+  ]);
+  vi.useRealTimers();
+});
