@@ -18,6 +18,7 @@ import {
   documentType,
   knownNumber,
   objectOf,
+  voidText,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
@@ -328,6 +329,7 @@ rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
     createdAt,
     previsaoEntrega,
     dataHoraEntrega,
+    situacao: voidText(order.situacao),
     empresaNome: ownName(context),
     etapas: publicStages(context, order),
   };
@@ -342,6 +344,8 @@ const isReceived = (order: PedidoJson) =>
 function behindReceipt(store: Store, { orgId, id, token }: GetPublicConfirmReceiptRequestJson) {
   const link = openReceipt(store, token);
   const found = findOrder(store, link.context.orgId, link.data.id);
+  if (found.order.situacao === "CANCELADO")
+    throw notFound(`${documentLabel(found.order)} foi cancelad${documentType(found.order.tipo).artigo}.`);
   const named = findOrder(store, orgId, id);
   if (successorOf(named.context, named.order).id !== found.order.id || !isReceived(found.order)) throw unknown();
   return found;

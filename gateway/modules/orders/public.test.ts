@@ -197,7 +197,7 @@ it("tracking answers company, number, stages and dates, and of sales and service
     Object.keys(tracking)
       .filter((name) => tracking[name as "id"] !== undefined)
       .toSorted(),
-  ).toEqual(["acompanhamento", "createdAt", "empresaNome", "etapas", "id", "numero", "tipo"]);
+  ).toEqual(["acompanhamento", "createdAt", "empresaNome", "etapas", "id", "numero", "situacao", "tipo"]);
   expect(tracking.etapas!.map(({ concluida, atual }) => (atual ? "now" : concluida ? "done" : ""))).toEqual([
     "done",
     "done",
@@ -211,6 +211,11 @@ it("tracking answers company, number, stages and dates, and of sales and service
   expect(await outcome(shop.call(visitor, "GET", `/public/os/loja/${quote.id}/acompanhamento`))).toMatch(
     "não encontrado",
   );
+  // Nobody waits for what was cancelled.
+  await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "O cliente desistiu do conserto" });
+  expect(await shop.call(visitor, "GET", `/public/os/loja/${id}/acompanhamento`)).toMatchObject({
+    situacao: "CANCELADO",
+  });
 });
 
 it("the first confirmation of receipt stays", async () => {
