@@ -2,8 +2,7 @@
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { MdfeJson, ProdutoPredominanteJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
-import { onlyNumber } from "../../../src/core/format/text.ts";
-import { documentsOf, isFullLoad } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { cepIn, documentsOf, isFullLoad, ncmIn } from "../../../src/modules/transport/shared/paidTrips.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 
@@ -38,9 +37,9 @@ export function withGoods(context: Context, mdfe: MdfeJson, issuer: Issuer): Mdf
     ...mdfe,
     produtoPredominante: {
       ...typed,
-      cepCarrega: typed.cepCarrega || cepCarrega,
-      cepDescarrega: typed.cepDescarrega || cepDescarrega,
-      ncm: typed.ncm || ncm,
+      cepCarrega: cepIn(typed.cepCarrega) ?? cepIn(cepCarrega),
+      cepDescarrega: cepIn(typed.cepDescarrega) ?? cepIn(cepDescarrega),
+      ncm: ncmIn(typed.ncm) ?? ncmIn(ncm),
     },
   };
 }
@@ -49,8 +48,8 @@ export function goodsFaults(mdfe: MdfeJson, issuer: Issuer): (string | false)[] 
   if (!isFullLoad(mdfe, issuer.cnpj)) return [];
   const { cepCarrega, cepDescarrega, ncm } = mdfe.produtoPredominante ?? {};
   return [
-    onlyNumber(cepCarrega).length !== 8 && "CEP do carregamento não informado, na aba Carga",
-    onlyNumber(cepDescarrega).length !== 8 && "CEP do descarregamento não informado, na aba Carga",
+    !cepCarrega && "CEP do carregamento não informado, na aba Carga",
+    !cepDescarrega && "CEP do descarregamento não informado, na aba Carga",
     documentsOf(mdfe).nfes.length > 0 && !ncm && "NCM do produto predominante não informado",
   ];
 }

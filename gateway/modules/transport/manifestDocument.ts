@@ -230,12 +230,12 @@ export function signedManifest(
           tpCarga: two(product.tipoCarga || "05"),
           xProd: text(product.nome, 120) ?? "DIVERSOS",
           cEAN: /^(\d{8}|\d{12,14})$/.exec(digits(product.cean) ?? "")?.[0],
-          NCM: digits(product.ncm),
+          NCM: product.ncm,
           infLotacao:
             isOne && product.cepCarrega && product.cepDescarrega
               ? {
-                  infLocalCarrega: { CEP: digits(product.cepCarrega) },
-                  infLocalDescarrega: { CEP: digits(product.cepDescarrega) },
+                  infLocalCarrega: { CEP: product.cepCarrega },
+                  infLocalDescarrega: { CEP: product.cepDescarrega },
                 }
               : undefined,
         },

@@ -3,7 +3,7 @@
  * in a hired vehicle. A company with its own goods in its own vehicle is asked for nothing of this. For client and gateway.
  */
 import type { MdfeJson, ProprietarioJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
-import { isSameOwner, onlyCpfCnpj } from "../../../core/format/text.ts";
+import { isSameOwner, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import type { Issue } from "./manifestChecks.ts";
 
 const FOR_OTHERS = 1;
@@ -30,6 +30,10 @@ export function carrierOf({ rodoviario, tipoTransportador }: MdfeJson, company: 
   if (!isHired(owner, company)) return undefined;
   return tipoTransportador || (onlyCpfCnpj(owner.cnpj).length === 11 ? AUTONOMOUS : COMPANY);
 }
+
+/** A tariff code or postcode as the layout takes it, if it is one. */
+export const ncmIn = (typed?: string): string | undefined => /^(\d{2}|\d{8})$/.exec(onlyNumber(typed))?.[0];
+export const cepIn = (typed?: string): string | undefined => /^\d{8}$/.exec(onlyNumber(typed))?.[0];
 
 /** Whether the company is paid for the transport, or pays somebody else for it. */
 export const isPaidFor = (mdfe: MdfeJson, company: string): boolean =>
@@ -70,7 +74,7 @@ export function paidTripIssues(mdfe: MdfeJson, company: string): Issue[] {
     // The gateway knows the goods of a note.
     isAlone &&
       ctes.length > 0 &&
-      !produtoPredominante?.ncm && {
+      !ncmIn(produtoPredominante?.ncm) && {
         text: "NCM do produto predominante não informado",
         section: "carga",
         field: "ncm",
