@@ -42,13 +42,14 @@ export function damdfeData(context: Context, mdfe: MdfeJson) {
     capacidade: capacity ? `${quantityText(capacity)} KG` : "",
     rntrc,
   });
+  const sent = readXmlFile(context.store, context.orgId, "sent", chave);
   return {
-    emitente: companyOf(issuerOn(readXmlFile(context.store, context.orgId, "sent", chave), issuerOf(context))),
+    emitente: companyOf(issuerOn(sent, issuerOf(context))),
     aviso: warningOf(mdfe),
     numero: mdfe.numero || "sem número",
     serie: mdfe.serie ?? 1,
     chave,
-    qrCode: chave ? qrCodeOf(chave) : "",
+    qrCode: chave ? (/<qrCodMDFe>([^<]+)/.exec(sent)?.[1]?.replaceAll("&amp;", "&") ?? qrCodeOf(chave)) : "",
     emissao: formatDatetime(mdfe.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
     protocolo: mdfe.protocolo
       ? `${mdfe.protocolo}  ${formatDatetime(mdfe.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}`

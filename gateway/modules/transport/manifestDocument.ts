@@ -1,4 +1,5 @@
 /** Writes a manifest as XML in the official layout. */
+import { createSign } from "node:crypto";
 import type { TomadorJson } from "#schema/cte/cte_pb.js";
 import type {
   MdfeJson,
@@ -9,7 +10,7 @@ import type {
 } from "#schema/mdfe/mdfe_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
-import { OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
+import { CONTINGENCY_EMISSION, OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import {
   carrierOf,
   documentsOf,
@@ -161,6 +162,12 @@ function insurance(
 export const qrCodeOf = (chave: string): string =>
   `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
 
+/** Whoever stops a vehicle in contingency can't ask the authority yet: the key's signature proves whose manifest it is. */
+const signatureOfKey = ({ chave = "", formaEmissao }: MdfeJson, { key }: Signer): string =>
+  formaEmissao === CONTINGENCY_EMISSION
+    ? `&sign=${createSign("RSA-SHA1").update(chave, "utf8").sign(key, "base64")}`
+    : "";
+
 /** The signed XML. The record must have its number, series, key and time of issue. `customers` have hired the company. */
 export function signedManifest(
   mdfe: MdfeJson,
@@ -178,7 +185,7 @@ export function signedManifest(
       namespace: MDFE.namespace,
       version: MDFE.version,
       id: `MDFe${chave}`,
-      supplement: writeXml("infMDFeSupl", { qrCodMDFe: qrCodeOf(chave) }),
+      supplement: writeXml("infMDFeSupl", { qrCodMDFe: qrCodeOf(chave) + signatureOfKey(mdfe, signer) }),
       content: {
         ide: {
           cUF: chave.slice(0, 2),

@@ -227,9 +227,9 @@ describe("a manifest", () => {
     expect(await outcome(sent({ id: mdfe.id }))).toMatch(/escolha a emissão em contingência/);
     const { mdfe: out } = await sent({ ...mdfe, formaEmissao: "2" });
     expect([out.situacao, out.chave![34]]).toEqual(["PENDENTE", "2"]);
-    expect((await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`)).response.data).toContain(
-      "EMISSÃO EM CONTINGÊNCIA",
-    );
+    const { response } = await ask<{ response: { data: string } }>("POST", `/mdfe/${out.id}/imprimir`);
+    expect(response.data).toContain("EMISSÃO EM CONTINGÊNCIA");
+    expect(response.data).toContain("&sign=");
     be("ok");
     await settleManifests(companies.store);
     expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({ situacao: "AUTORIZADO", chave: out.chave });
