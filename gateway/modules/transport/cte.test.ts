@@ -365,7 +365,9 @@ describe("a bill of lading", () => {
   });
 
   it("owes its ICMS to the state in which it begins", async () => {
-    const { id } = await ready({ ufInicio: "SP", municipioInicioCodigo: 3550308, municipioInicioNome: "São Paulo" });
+    const away = { ufInicio: "SP", municipioInicioCodigo: 3550308, municipioInicioNome: "São Paulo" };
+    expect(await outcome(ask("POST", `/cte/${(await ready(away)).id}/emitir`))).toContain("use o CFOP 5932");
+    const { id } = await ready({ ...away, cfop: "5932" });
     const { xmlAutorizacao } = (await ask("POST", `/cte/${id}/emitir`)).cte;
     expect(xmlAutorizacao).toContain("<ICMSOutraUF><CST>90</CST><vBCOutraUF>900.00</vBCOutraUF>");
   });

@@ -45,6 +45,22 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 
 const [ROAD, NORMAL] = [1, 1];
 
+/** The authority wants a CFOP by where the transport begins and ends, and one of its own where that is no state of the company. */
+function cfopFault({ cfop, ufInicio, ufFim }: CteJson, { uf }: Issuer): string | false {
+  const code = onlyNumber(cfop);
+  if (code.length !== 4) return "Informe o CFOP da prestação.";
+  if (!ufInicio || !ufFim) return false;
+  const first = ufInicio === ufFim ? "5" : "6";
+  if (ufInicio !== uf)
+    return (
+      code !== `${first}932` && `O transporte começa em ${ufInicio}, fora do estado da empresa: use o CFOP ${first}932.`
+    );
+  return (
+    code[0] !== first &&
+    `O CFOP de um transporte ${first === "5" ? "dentro do estado" : "para outro estado"} começa com ${first}.`
+  );
+}
+
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [], dataEmissao } = cte;
   const day = dayOf(dataEmissao ?? new Date());
@@ -56,7 +72,7 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
   const faults: (string | false)[] = [
     ...companyFaults(issuer, hasCertificate),
     (cte.modal || ROAD) !== ROAD && "Este sistema emite CT-e do modal rodoviário. Escolha o modal rodoviário.",
-    onlyNumber(cte.cfop).length !== 4 && "Informe o CFOP da prestação.",
+    cfopFault(cte, issuer),
     !(cte.ufInicio && cte.municipioInicioCodigo) && "Informe a cidade em que o transporte começa.",
     !(cte.ufFim && cte.municipioFimCodigo) && "Informe a cidade em que o transporte termina.",
     ...partyFaults("remetente", cte.remetente, !isComplement),

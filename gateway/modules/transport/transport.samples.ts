@@ -214,6 +214,7 @@ function forOthers(context: Context, dice: Dice, count: number): void {
   const senders = people.filter((person) => hasRole(person, "vendor"));
   const receivers = people.filter((person) => hasRole(person, "customer"));
   if (!senders.length || !receivers.length) return;
+  const { uf: home } = issuerOf(context);
   const make = (place: number, more: CteJson = {}) => {
     const [remetente, destinatario] = [partyFrom(dice.pick(senders)), partyFrom(dice.pick(receivers))];
     const isNear = remetente.uf === destinatario.uf;
@@ -223,7 +224,7 @@ function forOthers(context: Context, dice: Dice, count: number): void {
       tipoCte: 1,
       tipoServico: 1,
       modal: 1,
-      cfop: isNear ? "5353" : "6353",
+      cfop: `${isNear ? 5 : 6}${remetente.uf === home ? 353 : 932}`,
       naturezaOperacao: "Prestação de serviço de transporte",
       rntrc: "12345678",
       icmsCst: "00",
