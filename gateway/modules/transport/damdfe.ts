@@ -11,7 +11,7 @@ import {
   optionsTipoEmitente,
   optionsTipoRodado,
 } from "../../../src/modules/transport/shared/manifestCodes.ts";
-import { documentsOf, ownerOf } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { documentsOf, ownerOf } from "../../../src/modules/transport/shared/authorityRules.ts";
 import type { Context } from "../../core/context.ts";
 import { issuerOf, issuerOn } from "../nfe/shared/issuer.ts";
 import { readXmlFile } from "../nfe/shared/xmlFiles.ts";

@@ -2,7 +2,7 @@
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { MdfeJson, ProdutoPredominanteJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
-import { cepIn, documentsOf, isFullLoad, ncmIn } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { cepIn, documentsOf, isFullLoad, ncmIn } from "../../../src/modules/transport/shared/authorityRules.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 

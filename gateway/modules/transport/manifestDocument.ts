@@ -17,7 +17,7 @@ import {
   isHired,
   isPaidFor,
   ownerOf,
-} from "../../../src/modules/transport/shared/paidTrips.ts";
+} from "../../../src/modules/transport/shared/authorityRules.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";

@@ -8,7 +8,7 @@ import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
 import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
-import { documentsOf, paidTripIssues } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { documentsOf, authorityIssues } from "../../../src/modules/transport/shared/authorityRules.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
@@ -57,7 +57,7 @@ function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): stri
   const places = [...(mdfe.carregamentos ?? []), ...(mdfe.descarregamentos ?? [])];
   return [
     ...companyFaults(issuer, hasCertificate),
-    ...[...validaMdfe(mdfe), ...paidTripIssues(mdfe, issuer.cnpj)].map(({ text }) => text),
+    ...[...validaMdfe(mdfe), ...authorityIssues(mdfe, issuer.cnpj)].map(({ text }) => text),
     ...goodsFaults(mdfe, issuer),
     !(Number(mdfe.pesoBrutoTotal) > 0) && "Peso bruto total da carga não informado",
     (mdfe.modalidade || 1) !== 1 && "Este sistema emite MDF-e do modal rodoviário",

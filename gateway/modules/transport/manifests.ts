@@ -6,7 +6,7 @@ import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
-import { documentsOf } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { documentsOf } from "../../../src/modules/transport/shared/authorityRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, type Records } from "../../core/records.ts";

@@ -12,7 +12,7 @@ import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
-import { ownerOf } from "../../../src/modules/transport/shared/paidTrips.ts";
+import { ownerOf } from "../../../src/modules/transport/shared/authorityRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { MailFile } from "../../core/outbox.ts";

@@ -86,6 +86,13 @@ describe("a manifest", () => {
     });
   });
 
+  it("leaves for one state", async () => {
+    const [place] = trip("UFS1A23").descarregamentos!;
+    const other = { uf: "PR", municipio: "Curitiba", municipioCodigo: "4106902", nfes: [{ chave: elsewhere }] };
+    const { id } = await made("UFS1A23", { descarregamentos: [place!, other] });
+    expect(await outcome(sent({ id }))).toContain("Curitiba/PR fica fora da UF de destino, SP");
+  });
+
   it("tells of a carrier's only freight what the authority asks of transports that are paid for", async () => {
     const chave = keyFor("57", 9);
     const parties = { remetente: { cep: "30112-010" }, destinatario: { cep: "01310100" } };

@@ -1,6 +1,6 @@
 /**
- * What the authority asks, beyond the layout, of manifests of transports that somebody is paid for: those of carriers, and those
- * in a hired vehicle. A company with its own goods in its own vehicle is asked for nothing of this. For client and gateway.
+ * What the authority refuses, beyond the layout. Carriers, and companies that hire a vehicle, are asked for more than a company with
+ * its own goods in its own vehicle. For client and gateway.
  */
 import type { MdfeJson, ProprietarioJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
 import { isSameOwner, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
@@ -53,7 +53,23 @@ export function isFullLoad(mdfe: MdfeJson, company: string): boolean {
   return isPaidFor(mdfe, company) && nfes.length + ctes.length === 1;
 }
 
-export function paidTripIssues(mdfe: MdfeJson, company: string): Issue[] {
+/** A manifest is for one state of loading and one of unloading. */
+function awayIssues({ carregamentos, descarregamentos, ufCarregamento, ufDescarregamento }: MdfeJson): Issue[] {
+  const away = (places: readonly { uf?: string; municipio?: string }[] | undefined, state: string | undefined) =>
+    (places ?? []).filter(({ uf, municipio }) => municipio && uf && state && uf !== state);
+  return [
+    ...away(carregamentos, ufCarregamento).map(({ uf, municipio }): Issue => ({
+      text: `${municipio}/${uf} fica fora da UF de origem, ${ufCarregamento}`,
+      section: "carregamentos",
+    })),
+    ...away(descarregamentos, ufDescarregamento).map(({ uf, municipio }): Issue => ({
+      text: `${municipio}/${uf} fica fora da UF de destino, ${ufDescarregamento}: cada estado tem o seu manifesto`,
+      section: "descarregamentos",
+    })),
+  ];
+}
+
+export function authorityIssues(mdfe: MdfeJson, company: string): Issue[] {
   const { nfes, ctes } = documentsOf(mdfe);
   const { tipoEmitente, produtoPredominante, pagamento, rodoviario } = mdfe;
   const isAlone = isFullLoad(mdfe, company);
@@ -88,5 +104,5 @@ export function paidTripIssues(mdfe: MdfeJson, company: string): Issue[] {
         field: "ciot",
       },
   ];
-  return issues.filter((issue): issue is Issue => Boolean(issue));
+  return [...awayIssues(mdfe), ...issues.filter((issue): issue is Issue => Boolean(issue))];
 }
