@@ -42,7 +42,7 @@ export const CTE = {
   namespace: "http://www.portalfiscal.inf.br/cte",
   version: "4.00",
 } as const;
-const TEST_NAME = "CT-E EMITIDO EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
+const TEST_NAME = "CTE EMITIDO EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 
 const codeOf = (options: readonly NumberOption[], value: unknown): string =>
   options.find((option) => option.value === normalizaEnum(value, options))!.code!;
