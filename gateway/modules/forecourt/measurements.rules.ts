@@ -1,5 +1,7 @@
+import type { AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { AjusteEstoqueService } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { MedicaoSchema, MedicaoService, type MedicaoJson } from "#schema/medicao/medicao_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { TanqueSchema, type TanqueJson } from "#schema/tanque/tanque_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
@@ -9,6 +11,7 @@ import { noteRest } from "../../core/once.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { callRule, callRuleNow, rule } from "../../core/rules.ts";
 import { agentContext } from "./agent.ts";
+import { fillUps, within } from "./fillUps.ts";
 import { lastMeasurement } from "./shared/measurements.ts";
 
 const HOUR = 3_600_000;
@@ -82,6 +85,26 @@ rule(MedicaoService.method.recebe, async ({ leituras = [] }, caller) => {
   return { tanquesSemCadastro: [...unknown] };
 });
 
+/** Who has not paid by then drove away, and what he took is lost. */
+const PAID_WITHIN = 7 * 24 * HOUR;
+
+/** Litres that had left the tanks by then, and leave the stock only with their sale: a car that still waited to pay. */
+function unpaidAt(context: Context, produtoId: string | undefined, at: number): number {
+  const given = fillUps(context).list({
+    match: { produtoId, situacao: ["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA", "SITUACAO_VENDIDO"] },
+    conditions: within("dataHora", at - PAID_WITHIN, at),
+  });
+  // Some stations read their pumps, and sell without them.
+  if (!given.some(({ situacao }) => situacao === "SITUACAO_VENDIDO")) return 0;
+  const before = { fieldName: "createdAt", operator: "LTE", value: new Date(at).toISOString() } as const;
+  const hasLeft = ({ pedidoId }: AbastecimentoJson) =>
+    Boolean(pedidoId) &&
+    context
+      .records(MovimentoEstoqueSchema)
+      .exists({ match: { origem: "VENDA", origemId: pedidoId, produtoId }, conditions: [before] });
+  return given.reduce((sum, fillUp) => (hasLeft(fillUp) ? sum : sum + Number(fillUp.volume ?? 0)), 0);
+}
+
 /** Adjusts the stock of a fuel to the sum of its tanks at the time of the measurement. */
 rule(MedicaoService.method.ajusta, async ({ id = "" }, context) => {
   context.demand("estoque.ajuste.cria");
@@ -106,7 +129,9 @@ rule(MedicaoService.method.ajusta, async ({ id = "" }, context) => {
       { ajusteEstoque: { motivo: `Medição dos tanques de ${medicao.produtoNome}` } },
       context,
     );
-    const quantidade = litres3(levels.reduce((sum, level) => sum + Number(level!.volume ?? 0), 0));
+    const quantidade = litres3(
+      levels.reduce((sum, level) => sum + Number(level!.volume ?? 0), unpaidAt(context, medicao.produtoId, at)),
+    );
     callRuleNow(
       AjusteEstoqueService.method.addProduto,
       {

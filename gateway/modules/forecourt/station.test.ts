@@ -1001,6 +1001,30 @@ it("a measurement sets the stock to what all tanks held then, and leaves what wa
   expect(ana.records(ProdutoSchema).get(s500).quantidadeEstoqueTotal).toBe(12_130);
 });
 
+it("a car that pays after the tank was measured takes its fuel from stock once", async () => {
+  const fuel = { nome: "Diesel S10 B", codigoAnp: "820101034", valorUnitario: 5, un: "LT", situacao: "ATIVO" } as const;
+  const produtoId = ana.records(ProdutoSchema).create(fuel).id!;
+  await post(ana, "/bicos/create", { bico: { numero: 149, numBomba: "4", numTanque: "149", produtoId } });
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 149, produtoId } });
+  moveStock(ana, { origem: "AJUSTE", origemId: "início" }, [{ lineId: "1", produtoId, quantidade: 1000 }]);
+  const sell = async (fillUp: AbastecimentoJson) => {
+    const order = await add(ana, await sale(ana), await reserve(ana, fillUp));
+    await pay(ana, order, order.valorTotal);
+  };
+  const at = (minutes: number) => ({ dataHora: new Date(Date.now() - minutes * 60_000).toISOString() });
+  await sell(await pump(149, 100, 5, 500, at(9)));
+  const [late, later] = [await pump(149, 30, 5, 150, at(8)), await pump(149, 20, 5, 100, at(7))];
+  await new Promise((done) => setTimeout(done, 5));
+  const { medicao } = await post<{ medicao: { id: string } }>(ana, "/posto/medicoes/create", {
+    medicao: { tanqueNumero: 149, volume: 845 },
+  });
+  await new Promise((done) => setTimeout(done, 5));
+  await sell(late);
+  await post(ana, `/posto/medicoes/${medicao.id}/ajusta`);
+  await sell(later);
+  expect(ana.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(845);
+});
+
 it("a number that the pumps use anew is another fill-up; the same one comes once, also when its clock was put right", async () => {
   const send = async (marca: string, abastecimento: AbastecimentoJson) =>
     (
