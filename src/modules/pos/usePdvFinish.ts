@@ -136,11 +136,9 @@ export function usePdvFinish({
     const agreement = await pista.regraDoConvenio(order);
     if (!agreement) return;
     if (agreement.nfeNaFatura) {
-      $showMessage({
-        title: "Venda do convênio",
-        type: "success",
-        message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio.",
-      });
+      const message = "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio.";
+      // Paid otherwise at first, it has its own.
+      if (!order.nfceId) $showMessage({ title: "Venda do convênio", type: "success", message });
       makeRoom(order);
       return;
     }
