@@ -16,6 +16,7 @@ import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { unlessRefused } from "../../core/errors.ts";
 import { customerNow } from "../orders/shared/customerNow.ts";
+import { withOwnPlace } from "../orders/shared/ownPlace.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
@@ -134,7 +135,7 @@ export const isWithoutAddressee = ({ events = [], delivery, previsaoEntrega }: P
 
 /** The same for a truck that is yet to go there: the customer may have moved since he ordered. */
 export const factsNow = (context: Context, order: PedidoJson): ShipmentOrderJson =>
-  factsOf({ ...order, pessoa: customerNow(context, order.pessoa) });
+  factsOf(withOwnPlace({ ...order, pessoa: customerNow(context, order.pessoa) }, order));
 
 const words: Record<NonNullable<ShipmentOrderJson["deliveryStatus"]>, string> = {
   PENDING: "O pedido está sendo preparado.",

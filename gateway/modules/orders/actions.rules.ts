@@ -24,7 +24,9 @@ import { canGive } from "../stock/shared/batches.ts";
 import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { restOf } from "./quoteRest.ts";
 import { asConverted } from "./quotes.rules.ts";
+import { customerNow } from "./shared/customerNow.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
+import { withOwnPlace } from "./shared/ownPlace.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
@@ -270,7 +272,9 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
       const person = personOf(context, order.pessoa?.id);
       if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
       demandNoNoteOfCustomer(order, sentNotes(order));
-      return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
+      // Only a place that the register had, too, moves with him: a guest may have typed another one for this order.
+      const { delivery } = withOwnPlace({ ...order, pessoa: customerNow(context, order.pessoa) }, order);
+      return { ...order, delivery, pessoa: customerOf(person, order.pessoa?.endId) };
     },
     { action: "UPDATE" },
   ),

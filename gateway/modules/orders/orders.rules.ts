@@ -18,6 +18,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
+import { withOwnPlace } from "./shared/ownPlace.ts";
 import { withCredit } from "./shared/saleTitles.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { demandNoNoteOfCustomer, notesAgainst, validNotes } from "./shared/cancel.ts";
@@ -287,7 +288,8 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
     context,
     id || pedido.id || "",
     (stored) => {
-      let next = withWholeDay(headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])));
+      const sent = headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? []));
+      let next = withWholeDay(withOwnPlace(sent, stored));
       if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
       if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
       demandClosedRights(context, stored, next);

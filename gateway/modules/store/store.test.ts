@@ -658,6 +658,34 @@ it("makes a customer of a guest who has paid, by his CPF alone", async () => {
   expect(mailsTo(shop.store, email).filter(({ subject }) => subject.includes("cancelado"))).toHaveLength(2);
 });
 
+it("goods follow their buyer's own address when it is put right, and presents stay where they go", async () => {
+  const people = ana.records(PersonSchema);
+  const buy = async (cpfCnpj: string, home: object) => {
+    const { id = "" } = await add("vinho");
+    const card = { token: await token("4111111111111111"), installments: 1 };
+    const address = {
+      cep: "30130000",
+      endereco: "Rua B",
+      numero: "70",
+      bairro: "Centro",
+      cidade: "Belo Horizonte",
+      uf: "MG",
+    };
+    const delivery = { type: "delivery", address, shipping: { id: "bh" } };
+    const pessoa = { nome: "Vera Dias", email: "vera@x.example", telefone: rita.telefone, cpfCnpj, ...home };
+    await pay(id, "/card", { pessoa, delivery, formaPagamentoId: "card", card });
+    const bought = await order((await look(id)).pedido!.id!);
+    const person = people.get(bought.pessoa!.id!);
+    people.update(person.id!, { ...person, address: [{ ...person.address![0], number: "7" }] });
+    await staff("POST", `/pedidos/${bought.id}/sincroniza-pessoa`);
+    const { pessoa: customer, delivery: way } = await order(bought.id!);
+    return [customer!.endNumero, way!.address!.number];
+  };
+  expect(await buy("161.616.161-22", {})).toEqual(["7", "7"]);
+  const { endNumero: _, ...street } = rita as Record<string, string>;
+  expect(await buy("171.717.171-00", { ...street, nome: "Otávio", endNumero: "10" })).toEqual(["7", "70"]);
+});
+
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
   const cart = await add("cachaca", {}, (await add("mel")).id);
   const line = cart.produtos!.find(({ produtoId }) => produtoId === "cachaca")!;
