@@ -382,9 +382,19 @@ function reckonedBalance(context: Context, caixaId: string, until?: string): Cen
   const early = [...new Set(matched)]
     .map((id) => context.records(MovimentoCaixaSchema).get(id))
     .filter(({ createdAt }) => Date.parse(createdAt!) < start);
+  // Typed by mistake and taken back since, it never lay there.
+  const mistaken = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, source: "MANUAL" },
+      conditions: [{ fieldName: "reversesId", operator: "NOT_NULL" }],
+    })
+    .filter(({ createdAt }) => Date.parse(createdAt!) >= start)
+    .flatMap(({ reversesId = "" }) => context.records(MovimentoCaixaSchema).find(reversesId) ?? [])
+    .filter(({ createdAt }) => Date.parse(createdAt!) < start);
   return (
     balanceOf(context, caixaId, new Date(start - 1)) -
-    toCents(sum(early.map(({ valor }) => valor))) +
+    toCents(sum([...early, ...mistaken].map(({ valor }) => valor))) +
     toCents(lines(context).sum("valor", { match: { caixaId }, conditions }))
   );
 }

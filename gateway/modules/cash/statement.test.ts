@@ -591,6 +591,25 @@ it("takes the lines of its own account from a file with several, and none in ano
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
+it("a balance that was typed as a movement and taken back later is no difference to the bank", async () => {
+  const caixaId = ana.records(CaixaSchema).create({ nome: "Banco da torra", tipoMoeda: "BRL" }).id!;
+  const movimentoCaixa = { caixa: caixaId, valor: 8000, descricao: "Saldo inicial", createdAt: `${ago(9)}T12:00:00Z` };
+  const { movimentoCaixa: typed } = await shop.call<{ movimentoCaixa: { id: string } }>(
+    ana,
+    "POST",
+    "/movimento-caixa",
+    {
+      movimentoCaixa,
+    },
+  );
+  const text = `Data;Histórico;Valor\n${ago(2)};PIX MARIA;50,00`;
+  await post("importar", { caixaId, arquivo: Buffer.from(text).toString("base64") });
+  const told = async () => (await post<ResumoResponseJson>("resumo", { caixaId })).saldoBanco;
+  expect(await told()).toBe(8050);
+  await shop.call(ana, "DELETE", `/movimento-caixa/${typed.id}`);
+  expect(await told()).toBe(50);
+});
+
 it("takes a wrong file back with its balance, and no line that is matched", async () => {
   const other = ana.records(CaixaSchema).create({ nome: "Outro banco", tipoMoeda: "BRL" }).id!;
   const bring = (text: string, arquivoNome: string) =>
