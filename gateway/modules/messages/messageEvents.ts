@@ -85,6 +85,15 @@ export const messageEvents: MessageEvent[] = [
     text: "A ordem de serviço {{pedido.numero}}, de {{pedido.valor}}, está aqui: {{pedido.link}}",
   },
   {
+    // A cart of the online store whose buyer has not paid yet; its link leads to the payment.
+    id: "vendas.carrinho.enviado",
+    name: "Carrinho guardado",
+    group: "Vendas",
+    variables: order,
+    subject: "Seu carrinho está guardado",
+    text: "O seu carrinho, de {{pedido.valor}}, está guardado, e a compra ainda não foi concluída.\nPara concluir, pague aqui: {{pedido.link}}",
+  },
+  {
     id: "vendas.pedido.confirmado",
     name: "Pedido confirmado",
     group: "Vendas",

@@ -43,8 +43,11 @@ import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 import { withServiceFee } from "./shared/serviceFee.ts";
 
+/** What the customer opens; a cart of the online store waits to be paid. */
 export const documentLink = (context: Context, order: PedidoJson): string =>
-  publicAddress(`/documento/${documentToken(context, order)}`);
+  order.tipo === "cart" && order.situacao === "PENDENTE"
+    ? checkoutAddress(context, order.id)
+    : publicAddress(`/documento/${documentToken(context, order)}`);
 
 /** The agreed due date; most documents have none. */
 const dueDateOf = ({ transactionsOnline, contract }: PedidoJson): string | undefined =>
@@ -211,8 +214,23 @@ const openCharge = ({ transactionsOnline }: PedidoJson): string | undefined =>
     ({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString(),
   )?.url;
 
-const sentEvents: Record<string, string> = { orc: "vendas.orcamento.enviado", os: "vendas.os.enviada" };
+const sentEvents: Record<string, string> = {
+  orc: "vendas.orcamento.enviado",
+  os: "vendas.os.enviada",
+  cart: "vendas.carrinho.enviado",
+};
 const sentEvent = ({ tipo = "" }: PedidoJson) => sentEvents[tipo] ?? "vendas.pedido.confirmado";
+
+/** Nobody means to send the same again so soon: it is the second click of a double click, after a quick answer to the first. */
+const SECOND_CLICK = 2000;
+const wasJustSent = ({ events = [] }: PedidoJson, details: object, userId = ""): boolean =>
+  events.some(
+    (event) =>
+      event.type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER" &&
+      (event.userId ?? "") === userId &&
+      Date.now() - Date.parse(event.createdAt!) < SECOND_CLICK &&
+      Object.entries(details).every(([name, value]) => JSON.parse(event.details || "{}")[name] === value),
+  );
 
 rule(PedidoService.method.sendByEmail, async (request, context) => {
   const {
@@ -230,9 +248,11 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   demandOwnAddress(context, order.pessoa ?? {}, "email", destEmail.trim());
   demandOwnAddress(context, order.pessoa ?? {}, "phone", whatsappNumero.trim());
   const event = eventType || sentEvent(order);
-  const sent: { canal: string; destino: string }[] = [];
+  const sent: { canal: string; destino: string; evento: string }[] = [];
+  const isNew = (canal: string, destino: string) =>
+    destino && !wasJustSent(order, { canal, destino, evento: event }, context.caller.user?.id);
   let whatsappWebMessage = "";
-  if (destEmail.trim()) {
+  if (isNew("email", destEmail.trim())) {
     const to = destEmail.trim();
     await dispatch(context, {
       order,
@@ -242,9 +262,9 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
       templateId: messageTemplateId,
       integrationId: emailIntegrationId,
     });
-    sent.push({ canal: "email", destino: to });
+    sent.push({ canal: "email", destino: to, evento: event });
   }
-  if (whatsappNumero.trim()) {
+  if (isNew("whatsapp", whatsappNumero.trim())) {
     const to = whatsappNumero.trim();
     const channel = whatsAppOf(context, whatsappIntegrationId);
     // A template is for one channel: if an e-mail is sent too, it uses the chosen one.
@@ -257,7 +277,7 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
       templateId,
       integrationId: whatsappIntegrationId,
     });
-    sent.push({ canal: "whatsapp", destino: to });
+    sent.push({ canal: "whatsapp", destino: to, evento: event });
   }
   changeOrder(
     context,

@@ -36,6 +36,7 @@ import { openCustomerSession, readCustomerSession } from "../../core/access/cust
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { mailsTo } from "../../core/outbox.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -684,6 +685,17 @@ it("goods follow their buyer's own address when it is put right, and presents st
   expect(await buy("161.616.161-22", {})).toEqual(["7", "7"]);
   const { endNumero: _, ...street } = rita as Record<string, string>;
   expect(await buy("171.717.171-00", { ...street, nome: "Otávio", endNumero: "10" })).toEqual(["7", "70"]);
+});
+
+it("a cart that staff send to its buyer is no order yet: the mail leads to the payment, and a double click sends one", async () => {
+  const email = "paula@x.example";
+  const { id } = await add("vinho");
+  await pay(id!, "/progress", { ...pickup, pessoa: { ...rita, nome: "Paula", email } });
+  for (const _ of [1, 2]) await staff("POST", `/pedidos/${id}/send-by-email`, { destEmail: email });
+  const mails = ana.records(MessageSchema).list({ match: { documentId: id! } });
+  expect(mails.map(({ content }) => content)).toEqual([
+    expect.stringMatching(`não foi concluída[^]*/checkout/loja/${id}`),
+  ]);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
