@@ -1,5 +1,6 @@
 /** Posts hours of daily reports to their order as lines of services, each once. */
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   LancamentoSchema,
   type LancaHorasRequestJson,
@@ -8,11 +9,12 @@ import {
   type RdoJson,
 } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { addCents, fromCents, lineTotal, multiply, round, type Cents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { addCents, fromCents, lineTotal, multiply, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { erroDaLinha, mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { numbered, serviceLine } from "../orders/shared/lines.ts";
 import { ENTERED, withAlteration } from "../orders/shared/orders.ts";
@@ -89,10 +91,27 @@ export function hoursLeft(context: Context, pedidoId: string): { codes: string[]
   return { codes: free.map(({ codigo = "" }) => codigo), worth };
 }
 
+/**
+ * Work whose price was agreed on, by a quote or as hours that somebody has typed, is mostly what the reports are about: its customer would pay it
+ * twice. Whoever has posted hours to the order before knows that they come beside it.
+ */
+function demandNotAgreed(context: Context, order: PedidoJson, hourId = "", worth: Cents): void {
+  if (postings(context).exists({ match: { pedidoId: order.id! } })) return;
+  const agreed = order.servicos?.filter(({ servicoId }) => order.origem === "orcamento" || servicoId === hourId) ?? [];
+  const price = addCents(agreed.map(({ total }) => toCents(total)));
+  if (!price) return;
+  const [charged, more] = [price, worth].map((cents) => formataDinheiro(fromCents(cents)));
+  throw new Refusal(
+    409,
+    "HORAS_COMBINADAS",
+    `Esta OS já cobra ${charged} de serviços combinados com o cliente. As horas dos relatórios somariam mais ${more}.`,
+  );
+}
+
 /** Posts an order's unbilled hours. With the right `null` no permission is needed, for automatic postings. */
 export const postHours = (
   context: Context,
-  { pedidoId = "", incluiRascunhos }: LancaHorasRequestJson,
+  { pedidoId = "", incluiRascunhos, alemDoCombinado }: LancaHorasRequestJson,
   right?: null,
 ): LancamentoJson =>
   context.transaction(() => {
@@ -138,6 +157,8 @@ export const postHours = (
       pedidoId,
       (order) => {
         if (order.tipo !== "os") throw invalid("Horas são lançadas em ordens de serviço.", "pedidoId");
+        if (!alemDoCombinado && right !== null)
+          demandNotAgreed(context, order, service.id, addCents(itens.map(({ total }) => toCents(total))));
         const lines = itens.map(
           ({ id, tecnicoId, tecnicoNome, servicoNome, quantidade, valorUnitario }): PedidoServicoJson => {
             const line = {

@@ -102,6 +102,22 @@ it("bills each hour once, and again only after the posting is undone", async () 
   expect([orders(ana).get(pedidoId).servicos!.length, total(pedidoId)]).toEqual([4, 1980]);
 });
 
+it.each<[string, PedidoJson]>([
+  ["quoted", { origem: "orcamento", servicos: [{ servicoNome: "Instalação", quantidade: 1, valorUnitario: 700 }] }],
+  ["typed", { servicos: [{ servicoId: "HT", quantidade: 8, valorUnitario: 90 }] }],
+])("charges no hours beside %s work before somebody says so", async (_name, order) => {
+  const hour = ana.records(ServicoSchema).first({ match: { codigo: "HT" } })!;
+  const servicos = order.servicos!.map((line) => (line.servicoId ? { ...line, servicoId: hour.id } : line));
+  const pedidoId = newOrder({ ...order, servicos });
+  const { id } = await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T16:00")]);
+  await finish(id);
+  const agreed = total(pedidoId)!;
+  expect(await outcome(post(pedidoId))).toMatch(/somariam mais R\$\s720,00/);
+  expect(total(pedidoId)).toBe(agreed);
+  await call("POST", "/rdo/lancamentos", { pedidoId, alemDoCombinado: true });
+  expect(total(pedidoId)).toBe(agreed + 720);
+});
+
 it("counts 50 minutes at 90.00 as 75.00, over all reports of a person", async () => {
   const pedidoId = newOrder();
   for (const [from, to] of [

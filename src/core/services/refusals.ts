@@ -17,6 +17,7 @@ export const refusalCodes = [
   "DOCUMENTO_FECHADO",
   "DONE_BY_OTHER",
   "EVENT_PAID",
+  "HORAS_COMBINADAS",
   "HOURS_BOOKED",
   "INCONSISTENT",
   "JA_CONTADO",

@@ -141,9 +141,18 @@ export class RdoService extends BaseCrudService<RdoJson> {
     return (await this.call(calls.reabre, { id })).rdo ?? {};
   }
 
-  /** Puts the hours that are free into the order as service items; with the flag, those of drafts too. */
-  async lancarHoras(pedidoId: string, incluiRascunhos: boolean, once?: OnceKey): Promise<LancamentoJson> {
-    return (await this.call(calls.lancaHoras, { pedidoId, incluiRascunhos }, { once })).lancamento ?? {};
+  /**
+   * Puts the hours that are free into the order as service items; with the flag, those of drafts too. `alemDoCombinado`: also where the price of
+   * the work was agreed on.
+   */
+  async lancarHoras(
+    pedidoId: string,
+    incluiRascunhos: boolean,
+    once?: OnceKey,
+    alemDoCombinado = false,
+  ): Promise<LancamentoJson> {
+    const request = { pedidoId, incluiRascunhos, alemDoCombinado };
+    return (await this.call(calls.lancaHoras, request, { once })).lancamento ?? {};
   }
 
   async desfazerLancamento(lancamentoId: string): Promise<void> {
