@@ -336,6 +336,22 @@ it.each([
   },
 );
 
+it("a supplier who sends the price of goods that went back gets his whole bill paid", async () => {
+  const shop = companies.as("shop.admin");
+  const { giveBack, payables } = await purchase();
+  const back = await giveBack(1);
+  const { id: caixaId } = shop.records(CaixaSchema).create({ nome: "Banco de trocas", tipo: "TIPO_CAIXA_BANCO" });
+  const file = `Data;Histórico;Valor\n${today()};PIX RECEBIDO ${payables[0].pessoaNome};120,00`;
+  await ask("shop", "POST", "/conciliacao/importar", { caixaId, arquivo: Buffer.from(file).toString("base64") });
+  const lancamentoId = shop.records(ExtratoLancamentoSchema).first({ match: { caixaId } })!.id;
+  const line = { lancamentoId, descricao: "Pix" };
+  expect(await outcome(ask("shop", "POST", "/conciliacao/lancar", line))).toMatch(/volta a ser de R\$\s600,00/);
+  await ask("shop", "POST", "/conciliacao/lancar", { ...line, mesmoDinheiro: "SIM" });
+  expect(titlesOf(shop, CREDIT, back.id!).map(({ valor, situacao }) => [valor, situacao])).toEqual([[120, "QUITADO"]]);
+  expect(payables.map(({ id }) => titles(shop).get(id!).valorAberto)).toEqual([600, 600]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
 it("who types the payment of a whole boleto, though goods of it went back, gets their price from the supplier", async () => {
   const shop = companies.as("shop.admin");
   const { giveBack, payables } = await purchase();

@@ -7,7 +7,7 @@ import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
+import { CREDIT, oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
@@ -32,6 +32,7 @@ import {
   inFull,
   type Invoice,
   invoiceOf,
+  invoicesOf,
   MOST_INTEREST,
   openInvoices,
   owedIn,
@@ -181,6 +182,29 @@ export const billWithReturned: Recogniser = (asked) => {
         ` Os outros ${asked.money(paid - bill.owed)} são de mercadorias devolvidas, e ficam a receber do fornecedor.`,
       about: [idOf(bill)],
       agree: () => payTogether(context, line, [invoiceOf(oweReturned(context, bill.title!), dayOf(line.data!))]),
+    }
+  );
+};
+
+/**
+ * A supplier sends the price of goods that went back, though it was taken off his bill: he wants that paid whole. Its boleto is mostly on the same
+ * statement, in a line below.
+ */
+export const priceOfReturned: Recogniser = (asked) => {
+  const { context, line, pessoaId, paid } = asked;
+  const bills = invoicesOf(context, { ...line, valor: -line.valor! }, pessoaId);
+  const bill = bills.find(({ title }) => title && returnedOff(context, title) === paid);
+  return (
+    bill && {
+      question:
+        `${bill.name} devolve o valor de mercadorias que voltaram, já descontado da ${bill.label}:` +
+        ` ela volta a ser de ${asked.money(bill.owed + paid)}.`,
+      about: [idOf(bill)],
+      agree() {
+        oweReturned(context, bill.title!);
+        const credits = invoicesOf(context, line, bill.person).filter(({ title }) => title?.origem === CREDIT);
+        payTogether(context, line, credits);
+      },
     }
   );
 };

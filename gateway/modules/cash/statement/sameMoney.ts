@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
-import { billWithReturned, otherBills, ownBills } from "./bills.ts";
+import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
@@ -59,6 +59,7 @@ const always: Weighed = [
 
 const incoming: Weighed = [
   [0, ofCustomers],
+  [1, priceOfReturned],
   [2, ofBoletos],
   [5, ofPix],
   [5, typedAsCard],
