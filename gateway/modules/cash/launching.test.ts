@@ -27,6 +27,7 @@ import {
   makeTitles,
   removeTitle,
   titles,
+  toPay,
 } from "../titles/shared/titles.ts";
 import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { accountOf } from "./shared/accounts.ts";
@@ -1364,6 +1365,16 @@ it("a boleto that was paid late is paid by its line, though the bank's interest 
   await bank.says([1, 1891.36, "LIQUIDACAO COBRANCA"]);
   expect(await launched(bank, 1891.36)).toMatch(/1.850,00 estão em aberto .*41,36 são a multa e os juros/);
   expect([await launched(bank, 1891.36, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 1891_36]);
+});
+
+it("who pays what he was told the day before owes no cents of interest", async () => {
+  const bank = makeBank();
+  const terms = { vencimento: startOf(ago(12)), multaPercentual: 2, jurosMesPercentual: 1 };
+  const debt = owe("rec", "Tadeu Figueira", 3761, terms);
+  const told = toPay(titles(ana).get(debt), ago(1)) / 100;
+  await bank.says([0, told, "PIX RECEBIDO TADEU FIGUEIRA"]);
+  expect(await launched(bank, told)).toMatch(/sem R\$\s1,2\d de juros dos últimos dias/);
+  expect([await launched(bank, told, "SIM"), isPaid(debt)]).toEqual(["done", true]);
 });
 
 it("a late boleto is paid by whom its line names, though a neighbour's is due for nearly as much", async () => {

@@ -4,10 +4,11 @@
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
-import { titles } from "../../titles/shared/titles.ts";
+import { titles, toPay } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
   type Asked,
@@ -264,6 +265,26 @@ const aHalf = aPart(isHalf);
 /** Nearly all of one that is due now: it was rounded down, or its fine left out. */
 const mostOfOne = aPart((asked, owed, one) => owed > asked.paid && isDueBy(asked, one) && isAbout(asked.paid, [one]));
 
+/** So many days ago people were told what they pay now. */
+const TOLD_DAYS = 7;
+
+/** A late debt as it stood some days ago, when its customer was told: the interest since then would be a debt of some cents. */
+const asTold: Way = (asked, account) => {
+  const { context, line, paid } = asked;
+  const days = Array.from({ length: TOLD_DAYS }, (_, place) => addDays(paidOn(line), -place - 1));
+  const own = account.find(
+    ({ title, owed }) =>
+      title && owed > paid && paid > toCents(title.valorAberto) && days.some((day) => toPay(title, day) === paid),
+  );
+  return (
+    own && {
+      question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de juros dos últimos dias, que deixam de ser cobrados.`,
+      about: [idOf(own)],
+      agree: () => payTogether(context, line, [{ ...own, owed: paid, isWhole: true }]),
+    }
+  );
+};
+
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
   const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
@@ -280,6 +301,7 @@ type Ways = readonly (readonly [doubt: number, way: Way])[];
 
 const usualWays: Ways = [
   [0, exactly],
+  [1, asTold],
   [3, nearly],
   [4, mostOfOne],
   [10, (asked, account) => (isHalf(asked, owedIn(account)) ? about(asked, account) : undefined)],
