@@ -628,7 +628,14 @@ function creditRest(context: Context, boleto: BoletoJson, payment: Payment, cent
     },
     { ...payment, id: `${payment.id}-credito` },
   );
-  return `${start}. O valor está na carta de crédito nº ${letter.numero}: para devolvê-lo, exclua a carta.`;
+  // Who pays one slip twice has mostly taken it for that of the next instalment.
+  const next = titles(context)
+    .list({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "vencimento" }] })
+    .find(({ faturaId }) => !faturaId);
+  const owing = next
+    ? `receba com ela a conta nº ${next.numero}, que vence em ${dayText(dayOf(next.vencimento!))}, ou exclua-a para devolver o valor`
+    : "para devolvê-lo, exclua a carta";
+  return `${start}. O valor está na carta de crédito nº ${letter.numero}: ${owing}.`;
 }
 
 interface Taken {
