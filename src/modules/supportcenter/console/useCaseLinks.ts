@@ -48,8 +48,7 @@ export function useCaseLinks(desk: Console, list: CaseList, { apply, reloadMessa
   const undoing = useWork("Desfazer mesclagem");
   async function undoMerge(auditId: string) {
     const id = state.selectedId;
-    const question =
-      "Desfazer a mesclagem? As mensagens voltam ao atendimento de onde vieram; as escritas depois ficam aqui.";
+    const question = "Desfazer a mesclagem? As mensagens voltam ao atendimento de onde vieram.";
     if (!(await agrees($confirm(question, "Desfazer mesclagem")))) return;
     const part = async () => {
       await service.revertMerge(auditId);

@@ -118,11 +118,10 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     if (one) chooseWay(one);
   }
 
-  /** After a new message, the answer goes to its sender, not to the recipient chosen before. */
-  function heardFrom(item: CaseRow, visitorId: string) {
-    const chosen = desk.chosenChannels.get(item.id);
-    if (chosen?.visitorId && chosen.visitorId !== visitorId) desk.chosenChannels.delete(item.id);
-    void loadReplyChannels(item);
+  /** The answer goes where the customer wrote last. What was chosen before holds only for an answer to him that is being written. */
+  function forgetChoice(caseId: string, { senderId }: ChatMessage) {
+    const { visitorId = "" } = desk.chosenChannels.get(caseId) ?? {};
+    if ((visitorId && visitorId !== senderId) || !desk.hasDraft(caseId)) desk.chosenChannels.delete(caseId);
   }
 
   /**
@@ -168,7 +167,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     loadReplyChannels,
     chooseWay,
     answerTo,
-    heardFrom,
+    forgetChoice,
     ...sending,
     ...steps,
     quoteText: (message: ChatMessage) => previewText(message),

@@ -88,13 +88,13 @@ export function useSupportEvents(
           ...(row && "with_ai" in data && !row.triageMode && { botActive: Boolean(data.with_ai) }),
         });
       }
+      if (message.senderType === "visitor") conversation.forgetChoice(caseId, message);
       if (message.senderType === "visitor" && isOpen) {
         void conversation.markRead();
         // A customer's message allows free text again, and he is answered on the channel where he wrote last.
         const [first, ...others] = desk.replyChannels.value;
         const isElsewhere = others.length > 0 || first?.channelId !== message.channelId;
-        if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row)
-          conversation.heardFrom(row, message.senderId);
+        if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row) void conversation.loadReplyChannels(row);
       } else if (!row && !isOpen && state.tab === "all") list.reloadSoon();
     }
     if (message.call) return;
