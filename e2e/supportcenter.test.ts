@@ -233,6 +233,13 @@ it("an answer leaves once, whoever presses Enter again or goes on while the way 
   await open(page, "Patrícia Lobo");
   await own(page, "Custa R$ 80.").locator(".tick.read").waitFor();
   assert.equal((await customers.sees(7, channel)).filter((text) => text.includes("Custa R$ 80.")).length, 1);
+  // What was chosen for one answer does not hold once she has written where she reads.
+  const way = page.locator(".modes .way");
+  await way.click();
+  await page.getByRole("menuitemradio", { name: /oficial/ }).click();
+  await way.getByText("oficial").waitFor();
+  await customers.write(7, channel, "E o prazo?");
+  await way.getByText("balcão").waitFor();
   await page.close();
   await customers.close();
 });
