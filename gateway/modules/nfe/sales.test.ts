@@ -767,13 +767,17 @@ it("notes are mailed with their files, in the words and from the account that we
   vi.useFakeTimers({ toFake: ["Date"], now });
   const send = (more: object) =>
     ask<NfeEnviaXmlResponseJson>("POST", "/nfe/envia-xml", { ids: [note.id], tipoDocumento: "nfe", ...more });
-  await send({ email: "rita@x.example", emailIntegrationId: "mail", messageTemplateId: "short" });
+  const toRita = { email: "rita@x.example", emailIntegrationId: "mail", messageTemplateId: "short" };
+  await send(toRita);
   const [mail] = mailsTo(shop.store, "rita@x.example");
   expect(mail).toMatchObject({
     subject: `NF ${note.numero}`,
     files: [{ name: `nfe-${note.chave}.xml` }, { name: `nfe-${note.chave}.pdf` }],
   });
   expect(mail.text).toMatch(/São R\$\s25,00\./);
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  const again = { ids: [note.id], tipoDocumento: "nfe", ...toRita };
+  expect(await outcome(shop.call(shop.as(bia), "POST", "/nfe/envia-xml", again))).toContain("acabou de enviar");
   expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
   expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
   await send({ email: "loja@recusa.example" });

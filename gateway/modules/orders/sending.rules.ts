@@ -1,5 +1,5 @@
 /** Sends documents and payment links to customers. Their history records what was sent. */
-import { MessageSchema, type ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -27,12 +27,12 @@ import {
   attachedTo,
   claimAction,
   demandNotJustSent,
-  JUST_NOW,
   jointLink,
   nextChargeId,
   recordCharge,
   thoseToCharge,
 } from "../billing/shared/charges.ts";
+import { signed } from "../messages/shared/sentBefore.ts";
 import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
@@ -130,27 +130,6 @@ function noteTyped(context: Context, order: PedidoJson, to: string): void {
   if (context.caller.user && (hasOwnWords(context, order) || !own.includes(to))) noteWritten(context, [to]);
 }
 
-/** Refuses what a colleague has just sent word for word to the same address: he had opened the same document. */
-function demandNotSentBefore(context: Context, { id }: PedidoJson, to: string, content: string): void {
-  const { user } = context.caller;
-  const since = [
-    { fieldName: "createdAt", operator: "GTE" as const, value: new Date(Date.now() - JUST_NOW).toISOString() },
-  ];
-  const twin = context
-    .records(MessageSchema)
-    .list({ match: { documentId: id }, conditions: since })
-    .find(
-      (message) =>
-        message.creatorId &&
-        message.creatorId !== user?.id &&
-        message.status !== "STATUS_FAILED" &&
-        message.content === content &&
-        message.participantIds?.includes(to),
-    );
-  if (user && twin)
-    throw new Refusal(409, "JA_ENVIADO", `${twin.creatorName} acabou de enviar esta mensagem para ${to}.`);
-}
-
 /** Sends the message: answers its id, or the text for the user's own app. */
 function deliver(
   context: Context,
@@ -184,24 +163,20 @@ function deliver(
   if (!isMail && !hasAccount(context, channel, account)) return { text: content };
   const title = [mark, words.title].filter(Boolean).join(": ");
   const leave = eventType ? send : sendInTurn;
-  if (eventType) demandNotSentBefore(context, order, to, content);
-  const { id: creatorId, name: creatorName } = context.caller.user ?? {};
+  const notice: MessageJson = {
+    channel,
+    type: "MESSAGE_TYPE_NOTICE",
+    participantIds: [to],
+    title,
+    content,
+    integrationId: account,
+    documentId: order.id,
+    ...approvedBy(template),
+  };
   const [message] = leave(
     context,
-    [
-      {
-        channel,
-        creatorId,
-        creatorName,
-        type: "MESSAGE_TYPE_NOTICE",
-        participantIds: [to],
-        title,
-        content,
-        integrationId: account,
-        documentId: order.id,
-        ...approvedBy(template),
-      },
-    ],
+    // Charges know their senders by their own register.
+    [eventType ? signed(context, notice) : notice],
     () => (billingId ? claimAction(context, billingId) : undefined),
     billingId ? attachedTo(context) : undefined,
   );

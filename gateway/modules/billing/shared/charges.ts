@@ -15,6 +15,7 @@ import type { MailFile } from "../../../core/outbox.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { followUp } from "../../messages/shared/sending.ts";
+import { JUST_NOW } from "../../messages/shared/sentBefore.ts";
 
 /** Leaves out, and names, those who have paid meanwhile, were deleted or have no address. Refuses if nobody is left. */
 export function thoseToCharge<Item, Parcel>(
@@ -84,9 +85,6 @@ function senderSince(
 /** Whether somebody has charged this document by hand on this day, so that a plan need not do so again. */
 export const isChargedByHand = (context: Context, originId: string, address: string, day: Day): boolean =>
   senderSince(context, originId, address, startOf(day)) !== undefined;
-
-/** Within this time, colleagues who send the same have not known of each other. */
-export const JUST_NOW = 5 * 60_000;
 
 /** Refuses what a colleague has just sent to the same address: he had opened the same list. */
 export function demandNotJustSent(context: Context, originId: string, address: string, label: string): void {

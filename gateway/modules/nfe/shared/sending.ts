@@ -1,6 +1,5 @@
 /** Sends fiscal documents of all kinds to people: by e-mail with their files, or by WhatsApp with a link. */
 import { setImmediate as breath } from "node:timers/promises";
-import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
@@ -13,6 +12,7 @@ import { everyMinute, forEachCompany } from "../../../core/starting.ts";
 import { templateFor, wordsBy } from "../../messages/shared/chosenTemplate.ts";
 import { demandOwnAddress } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
+import { signed } from "../../messages/shared/sentBefore.ts";
 
 export interface Recipients {
   email?: string;
@@ -150,14 +150,14 @@ async function sendByMail(
   const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
   const values = valuesOf(context, documents);
   const files = await documents.files();
-  const message: MessageJson = {
+  const message = signed(context, {
     channel,
     type: "MESSAGE_TYPE_NOTICE",
     participantIds: [email],
     ...wordsBy(template, channel, values),
     integrationId: emailIntegrationId || template.integrationId,
     documentId: documents.ids[0],
-  };
+  });
   const { kind, ids } = documents;
   context.transaction(() => {
     const [{ id = "" }] = send(context, [message], undefined, files);
@@ -190,14 +190,14 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
   context.transaction(() => {
     if (whatsappIntegrationId)
       send(context, [
-        {
+        signed(context, {
           channel,
           type: "MESSAGE_TYPE_NOTICE",
           participantIds: [whatsappNumero],
           content,
           integrationId: whatsappIntegrationId,
           documentId: ids[0],
-        },
+        }),
       ]);
     ids.slice(0, AT_ONCE).forEach(leaveWord);
   });
