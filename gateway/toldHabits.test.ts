@@ -46,7 +46,7 @@ it("whose customers pay less in cash than by card is named only once that is mor
     for (let cup = 0; cup < 120; cup++)
       for (const name of ["Ana", "Ivo"]) {
         const [kind, isSmall] = cup % 2 ? (["cash", cup % 3 > 0] as const) : (["card", cup % 3 > 1] as const);
-        const size = isSmall || (isKept && kind === "cash" && name === "Ivo") ? [300, 15] : [500, 22];
+        const size = isSmall || (isKept && kind === "cash" && name === "Ivo") ? [300, 15] : [700, 29];
         paidLess.add(name, kind, { produtos: [{ nome: `Açaí ${size[0]} ml`, quantidade: 1, valorTotal: size[1] }] });
       }
     const lines = paidLess.lines(boss, note);
@@ -54,9 +54,33 @@ it("whose customers pay less in cash than by card is named only once that is mor
     return lines;
   };
   expect([...week(0, false), ...week(1, false)]).toEqual([]);
-  expect(week(2, true)).toEqual([
-    expect.stringMatching(/^Recebido a menos em dinheiro .*, por Açaí 500 ml: Ivo .* \(24%, antes 12%\), Ana /),
+  // One week could be chance.
+  expect([...week(2, true), ...week(3, true)]).toEqual([
+    expect.stringMatching(/^Recebido a menos em dinheiro .*, por Açaí .*: Ivo .* \(38%, antes 19%\), Ana /),
   ]);
+});
+
+it("strangers who are put together in one offer are missed after some weeks, but no family that pays in cash for once", () => {
+  const start = Date.now() + 800 * 86_400_000;
+  const words = Array.from({ length: 9 }, (_, number) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + number * 7 * 86_400_000 });
+    const paidLess = new PaidLess();
+    const sellShirts = (name: string, kind: "cash" | "card", times: number, quantidade = 1, valorTotal = 120) => {
+      for (let sale = 0; sale < times; sale++)
+        paidLess.add(name, kind, { produtos: [{ nome: "Camisa", un: "UN", quantidade, valorTotal }] });
+    };
+    for (const name of ["Ana", "Ivo"]) {
+      const isKept = name === "Ivo" && number > 4;
+      sellShirts(name, "card", 30);
+      sellShirts(name, number === 3 ? "cash" : "card", 6, 3, 240);
+      sellShirts(name, "cash", isKept ? 9 : 48);
+      sellShirts(name, "cash", isKept ? 13 : 0, 3, 240);
+    }
+    const lines = paidLess.lines(boss, note);
+    vi.useRealTimers();
+    return lines;
+  });
+  expect(words.flat()).toEqual([expect.stringMatching(/em dinheiro .* em [24] semanas, por Camisa: Ivo /)]);
 });
 
 it("nobody keeps cash because dressmakers take more cloth on credit than others pay by the metre", () => {

@@ -13,7 +13,7 @@ const [OF_WEEK, IN_ALL, BY_CHANCE] = [100_00, 200_00, 2];
 
 export const meanOf = (all: readonly number[]): number => (all.length ? addCents(all) / all.length : 0);
 /** How far all of them are from their mean, squared. */
-export const squaresOf = (all: readonly number[]): number => {
+const squaresOf = (all: readonly number[]): number => {
   const mean = meanOf(all);
   return all.reduce((sum, one) => sum + (one - mean) ** 2, 0);
 };

@@ -12,22 +12,27 @@ import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
-import { meanOf, squaresOf } from "../../core/risen.ts";
 import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
 
-/** So much less is told, as a part of what it would be by card. */
-const LESS = 0.1;
+/** So much less is told, as a part of what it would be by card: in school holidays children buy more small cups. */
+const LESS = 0.15;
 /** From so much in a week on, if it is so many times what chance would do. */
 const [OF_WEEK, BY_CHANCE] = [100_00, 3.5];
-const MOST_PIECES = 100;
+/** So many weeks are held against all before them: a little less each day shows only after some. */
+const SPANS = [1, 2, 4];
 const KNOWN = "gateway.PaidLess";
-const WEEKS = 5;
+const WEEKS = 8;
 
-/** What pieces were sold for. */
+/** So many pieces were sold at once, for so much: an offer is cheaper for all of them. */
+interface Sale {
+  pieces: number;
+  cents: Cents;
+}
+
 interface Sold {
   nome: string;
-  cash: Cents[];
-  card: Cents[];
+  cash: Sale[];
+  card: Sale[];
 }
 
 interface Less {
@@ -41,28 +46,54 @@ interface Less {
 /** By product. */
 type Week = Record<string, Less[]>;
 
-const partOf = ({ whole, less }: Omit<Less, "name">): string => `${Math.max(0, Math.round((100 * less) / whole))}%`;
+type Sums = Omit<Less, "name">;
 
-const varianceOf = (all: readonly Cents[]): number => squaresOf(all) / all.length;
+const rateOf = ({ whole, less }: Sums): number => Math.max(0, less / whole);
+const partOf = (sums: Sums): string => `${Math.round(100 * rateOf(sums))}%`;
+
+const sumOf = (sales: readonly Sale[]): Sale => ({
+  pieces: addCents(sales.map(({ pieces }) => pieces)),
+  cents: addCents(sales.map(({ cents }) => cents)),
+});
 
 function lessOf(name: string, { cash, card }: Sold): Less {
-  const [times, price] = [cash.length, meanOf(card)];
-  const doubt = times * varianceOf(cash) + (times ** 2 * varianceOf(card)) / card.length;
-  return { name, whole: times * price, less: Math.round(times * price - addCents(cash)), doubt };
+  const all = [...cash, ...card];
+  const [byCash, byCard, sold] = [sumOf(cash), sumOf(card), sumOf(all)];
+  const whole = (byCash.pieces * byCard.cents) / byCard.pieces;
+  // By chance each of them could have been paid the other way.
+  const spread = all.reduce((sum, one) => sum + (one.cents - (one.pieces * sold.cents) / sold.pieces) ** 2, 0);
+  const doubt = (spread * cash.length * card.length * (sold.pieces / byCard.pieces) ** 2) / all.length ** 2;
+  return { name, whole, less: Math.round(whole - byCash.cents), doubt };
 }
 
-const together = (all: readonly Less[]): Omit<Less, "name"> => ({
+const together = (all: readonly Sums[]): Sums => ({
   whole: addCents(all.map(({ whole }) => whole)),
   less: addCents(all.map(({ less }) => less)),
   doubt: all.reduce((sum, { doubt }) => sum + doubt, 0),
 });
 
-/** How much less it is than it was before, if that is no chance. */
-function beyond(own: Less, before: Omit<Less, "name">): Cents {
-  const rate = own.whole / before.whole;
-  const more = Math.round(own.less - Math.max(0, rate * before.less));
-  const doubt = Math.sqrt(own.doubt + rate ** 2 * before.doubt);
-  return more > Math.max(OF_WEEK, own.whole * LESS, BY_CHANCE * doubt) ? more : 0;
+interface Share extends Less {
+  before: Sums;
+  more: Cents;
+}
+
+/** What each colleague lacks in the last weeks, beyond his part before and what others lack more as well, if that is no chance. */
+function sharesIn(colleagues: readonly Less[][], weeks: number): Share[] {
+  const known = colleagues.filter(({ length }) => length > weeks);
+  const parted = (some: readonly Less[][]) =>
+    [some.flatMap((own) => own.slice(0, -weeks)), some.flatMap((own) => own.slice(-weeks))].map(together) as [
+      Sums,
+      Sums,
+    ];
+  return known.map((own) => {
+    const [before, now] = parted([own]);
+    const [then, lately] = parted(known.filter((one) => one !== own));
+    const season = lately.whole ? Math.max(0, rateOf(lately) - rateOf(then)) : 0;
+    const more = Math.round(now.less - now.whole * (rateOf(before) + season));
+    const doubt = Math.sqrt(now.doubt + (now.whole / before.whole) ** 2 * before.doubt);
+    const isMore = more > Math.max(OF_WEEK * weeks, now.whole * LESS, BY_CHANCE * doubt);
+    return { name: own[0]!.name, ...now, before, more: isMore ? more : 0 };
+  });
 }
 
 /** "Açaí 300 ml" and "Açaí 500 ml" are one: who sells the large one may type the small one. */
@@ -82,8 +113,9 @@ export class PaidLess {
       const colleagues = this.products.get(key) ?? new Map<string, Sold>();
       const sold = colleagues.get(name) ?? { nome, cash: [], card: [] };
       this.products.set(key, colleagues.set(name, sold));
-      const pieces = isMeasured({ un }) ? 1 : Math.ceil(Math.min(quantidade, MOST_PIECES));
-      for (let piece = 0; piece < pieces; piece++) sold[kind].push(charged[index]! / pieces);
+      // Half a pizza may have been a whole one.
+      const pieces = isMeasured({ un }) ? 1 : Math.ceil(quantidade);
+      if (pieces > 0) sold[kind].push({ pieces, cents: charged[index]! });
     }
   }
 
@@ -105,16 +137,18 @@ export class PaidLess {
     const { week } = this;
     const past = weeksBefore(context, note, KNOWN, week, WEEKS);
     const found = Object.entries(week).flatMap(([key, all]) => {
-      const former = past.flatMap((products) => products[key] ?? []);
-      const shares = all.flatMap((own) => {
-        const before = together(former.filter(({ name }) => name === own.name));
-        return before.whole ? [{ ...own, before, more: beyond(own, before) }] : [];
+      const known = [...past.flatMap((products) => products[key] ?? []), ...all];
+      const colleagues = all.map((own) => known.filter(({ name }) => name === own.name));
+      const { nome } = [...this.products.get(key)!.values()][0]!;
+      const spans = SPANS.map((weeks) => {
+        const shares = sharesIn(colleagues, weeks);
+        return { key, nome, weeks, shares, missing: addCents(shares.map(({ more }) => more)) };
       });
-      const missing = addCents(shares.map(({ more }) => more));
-      return missing ? [{ key, nome: [...this.products.get(key)!.values()][0]!.nome, shares, missing }] : [];
+      return spans.find(({ missing }) => missing) ?? [];
     });
     const [most] = found.toSorted((one, other) => other.missing - one.missing);
-    const news = most?.shares.filter(({ name, more }) => more && tellsAgain(told, `${name} ${most.key}`, more)) ?? [];
+    const isNews = ({ name, more }: Share) => more && tellsAgain(told, `${name} ${most!.key}`, more, most);
+    const news = most?.shares.filter(isNews) ?? [];
     note(KNOWN, "told", told);
     if (!news.length) return [];
     const names = most!.shares
@@ -123,6 +157,7 @@ export class PaidLess {
         const less = formataDinheiro(fromCents(Math.max(0, own.less)));
         return `${own.name} ${less} (${partOf(own)}, antes ${partOf(before)})`;
       });
-    return [`Recebido a menos em dinheiro do que em cartão ou Pix, por ${most!.nome}: ${someOf(names)}`];
+    const span = most!.weeks > 1 ? ` em ${most!.weeks} semanas` : "";
+    return [`Recebido a menos em dinheiro do que em cartão ou Pix${span}, por ${most!.nome}: ${someOf(names)}`];
   }
 }
