@@ -10,6 +10,7 @@ definePlanReport({
   nome: "Compras do cliente",
   descricao: "Os pedidos fechados do cliente no período, com data, valor e o que foi devolvido.",
   evento: "pessoas.contato",
+  permission: "vendas.pedido.consulta",
   build(context, customer, period) {
     const bought = context.records(PedidoSchema).list({
       match: { "pessoa.id": customer.id, tipo: ["ped", "os"], situacao: "FECHADO" },

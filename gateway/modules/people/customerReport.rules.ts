@@ -13,6 +13,7 @@ definePlanReport({
   nome: "Cadastro e crédito do cliente",
   descricao: "Endereço, contatos, limite e saldo: o cliente confere se está tudo certo.",
   evento: "pessoas.contato",
+  permission: "cadastros.pessoa.consulta",
   build(context, { name = "", address = [], contacts = [], cliente = {} }, period) {
     const org = reportOrg(context);
     const [place, contact] = [address[0], contacts[0]];

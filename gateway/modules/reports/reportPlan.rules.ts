@@ -8,6 +8,7 @@ import {
   type ReportPlanJson,
 } from "#schema/reportplan/reportplan_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import {
@@ -23,7 +24,8 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
-import { send } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
+import { billingMail } from "../people/shared/contacts.ts";
 import { findPlanReport, planReports, type PlanReport } from "./shared/planReports.ts";
 
 /** Largest number of customers for one run. */
@@ -44,11 +46,15 @@ function recipientsOf(context: Context, { filtro = {} }: ReportPlanJson): Recipi
     .records(PersonSchema)
     .list({ ...filtro, limit: 0, page: 0, skip: 0 })
     .filter((person) => hasRole(person, "customer") && person.status !== "PERSON_STATUS_INACTIVE")
-    .map((person) => ({
-      person,
-      emails: unique((person.contacts ?? []).map(({ email }) => email)),
-      telefones: unique((person.contacts ?? []).map(({ phone }) => phone)),
-    }));
+    .map((person) => {
+      const phones = unique((person.contacts ?? []).map(({ phone }) => phone));
+      // The addresses that are written to come first: where he gets his bills, and a mobile phone.
+      return {
+        person,
+        emails: unique([billingMail(person), ...(person.contacts ?? []).map(({ email }) => email)]),
+        telefones: unique([phones.find(isMobileNumber), ...phones]),
+      };
+    });
 }
 
 const channelsOf = ({ canais = [] }: ReportPlanJson): CanalJson[] => (canais.length ? canais : ["CANAL_EMAIL"]);
@@ -106,34 +112,33 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
   }
   if (plan.ultimoPeriodo === period.from && !again)
     throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
-  // Mark the period before sending, so that a second call or a restart does not send it again.
-  mark(context, id, { ultimoPeriodo: period.from, ultimoEnvio: new Date().toISOString(), ultimosEnviados: 0 });
-  let [enviados, falhas, semContato] = [0, failed, 0];
-  for (const { recipient, message } of letters) {
+  let semContato = 0;
+  const whatsApp = automaticWhatsApp(context);
+  const messages = letters.flatMap(({ recipient, message }) => {
     const addresses = addressesOf(plan, recipient);
-    if (!addresses.length) {
-      semContato++;
-      continue;
-    }
-    try {
-      const messages = addresses.map(({ channel, address }): MessageJson => {
-        const isMail = channel === "CANAL_EMAIL";
-        return {
-          channel: isMail ? "CHANNEL_EMAIL" : "CHANNEL_WHATSAPP",
-          participantIds: [address],
-          title: message.assunto,
-          content: isMail ? message.conteudo : plainTextOf(message.conteudo),
-        };
-      });
-      enviados += send(context, messages).length;
-    } catch (error) {
-      if (!(error instanceof Refusal)) console.error(error);
-      falhas++;
-    }
-  }
-  // If nothing could be sent, reset the mark, so that the next run tries again.
-  const isLost = falhas > 0 && !enviados;
-  mark(context, id, { ultimosEnviados: enviados, ...(isLost && { ultimoPeriodo: plan.ultimoPeriodo ?? "" }) });
+    if (!addresses.length) semContato++;
+    return addresses.map(({ channel, address }): MessageJson => {
+      const isMail = channel === "CANAL_EMAIL";
+      return {
+        channel: isMail ? "CHANNEL_EMAIL" : whatsApp,
+        participantIds: [address],
+        title: message.assunto,
+        content: isMail ? message.conteudo : plainTextOf(message.conteudo),
+      };
+    });
+  });
+  const [enviados, falhas] = [messages.length, failed];
+  // All of them leave or none, so that a second try reaches nobody twice.
+  context.transaction(() => {
+    sendInTurn(context, messages);
+    // If nothing could be sent, the next run tries again.
+    const isLost = falhas > 0 && !enviados;
+    mark(context, id, {
+      ultimoEnvio: new Date().toISOString(),
+      ultimosEnviados: enviados,
+      ...(!isLost && { ultimoPeriodo: period.from }),
+    });
+  });
   const parts = [
     enviados || !falhas ? countText(enviados, "mensagem enviada", "mensagens enviadas") : "",
     falhas ? countText(falhas, "envio falhou", "envios falharam") : "",
@@ -179,10 +184,13 @@ rule(ReportPlanService.method.updateReportPlan, (request, context, generic) =>
 );
 
 rule(ReportPlanService.method.relatorios, () => ({
-  relatorios: planReports().map(({ build: _build, ...report }) => report),
+  relatorios: planReports().map(({ build: _build, permission: _permission, ...report }) => report),
 }));
 
 rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, context) => {
+  // It shows customers and what they buy or owe.
+  context.demand("cadastros.pessoa.consulta");
+  context.demand(demandReport(plan).permission);
   const now = new Date();
   const period = closedPeriod(plan, now);
   const { letters } = lettersOf(context, plan, period);

@@ -12,6 +12,7 @@ import {
   type ReportPlanJson,
   type SimulaReportPlanResponseJson,
 } from "#schema/reportplan/reportplan_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { startClock } from "../../core/starting.ts";
@@ -22,7 +23,10 @@ import "./reportPlan.rules.ts";
 const folder = mkdtempSync(join(tmpdir(), "orbiva-plans-"));
 const store = new Store(folder);
 const { findRoute } = await import("../../core/routes.ts");
-const clerk = new Context(store, { user: { id: "u", name: "Ana" }, orgId: "loja" });
+const clerk = new Context(store, {
+  user: { id: "u", name: "Ana", orgs: { loja: { groupId: "admin" } } },
+  orgId: "loja",
+});
 
 async function call<T>(path: string, body: object, verb = "POST"): Promise<T> {
   const { route, parameters } = findRoute(verb, path)!;
@@ -32,6 +36,7 @@ const sent = () => clerk.records(MessageSchema).list().length;
 
 beforeAll(() => {
   store.put(OrgSchema.typeName, "", { id: "loja", data: { id: "loja", name: "Loja", status: "STATUS_ACTIVE" } });
+  store.put(UserGroupSchema.typeName, "loja", { id: "admin", data: { id: "admin", administrator: true } });
   const people = clerk.records(PersonSchema);
   for (let number = 0; number < 120; number++) {
     const contacts = number < 117 ? [{ email: `c${number}@x.example`, phone: "" }] : [];
@@ -108,4 +113,28 @@ it("sends each closed period once: by hand, by the clock, and again only when to
   expect([await run(63, 8), await run(63, 9)]).toEqual([585, 585]);
   plans.update(reportPlan.id!, { ...plans.get(reportPlan.id!), relatorio: plan.relatorio });
   expect([await run(63, 10), (await call<EnviaReportPlanResponseJson>(at, {})).enviados]).toEqual([585, 117]);
+});
+
+it("reaches all of a plan's customers or none, each where he gets his bills", async () => {
+  const people = clerk.records(PersonSchema);
+  const contacts = [{ email: "dono@x.example" }, { email: "contas@x.example", receivesBilling: true }];
+  people.create({ name: "Padaria", tags: [{ value: "customer" }], contacts });
+  people.create({ name: "Bar", tags: [{ value: "customer" }], contacts: [{ phone: "31999990000" }] });
+  const filtro = { conditions: [{ fieldName: "name", operator: "IN" as const, value: "Padaria,Bar" }] };
+  const both: ReportPlanJson = { ...plan, filtro, canais: ["CANAL_EMAIL", "CANAL_WHATSAPP"] };
+  const { reportPlan } = await call<{ reportPlan: ReportPlanJson }>("/report-plans", { reportPlan: both });
+  const at = `/report-plans/${reportPlan.id}`;
+  const before = sent();
+  // No account for WhatsApp is connected.
+  await expect(call(`${at}/send`, {})).rejects.toThrow("WhatsApp");
+  expect(sent()).toBe(before);
+  await call(at, { reportPlan: { ...reportPlan, canais: ["CANAL_EMAIL"] } }, "PUT");
+  expect(await call(`${at}/send`, {})).toMatchObject({ enviados: 1, semContato: 1 });
+  const addresses = () =>
+    clerk
+      .records(MessageSchema)
+      .list()
+      .flatMap(({ participantIds = [] }) => participantIds);
+  expect(addresses()).toContain("contas@x.example");
+  expect(addresses()).not.toContain("dono@x.example");
 });

@@ -13,6 +13,7 @@ definePlanReport({
   nome: "Contas em aberto do cliente",
   descricao: "O que o cliente ainda tem a pagar, com vencimento e valor de hoje.",
   evento: "pessoas.contato",
+  permission: "financeiro.contas_receber.consulta",
   build(context, customer) {
     const open = context.records(ContasSchema).list({
       match: { pessoaId: customer.id, tipo: "rec", situacao: "PENDENTE" },

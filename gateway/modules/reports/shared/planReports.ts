@@ -1,5 +1,6 @@
 /** Reports for customers that plans can send, each made from his own data. */
 import type { PersonJson } from "#schema/person/person_pb.js";
+import type { Permission } from "#schema/permissions.ts";
 import type { RelatorioDisponivelJson } from "#schema/reportplan/reportplan_pb.js";
 import type { Period } from "../../../../src/modules/reports/shared/schedule.ts";
 import { sum } from "../../../../src/core/money/money.ts";
@@ -17,6 +18,8 @@ interface PlanMessage {
 
 export interface PlanReport extends RelatorioDisponivelJson {
   chave: string;
+  /** Who may see a customer's message before it is sent. */
+  permission: Permission;
   /** Makes the customer's message for a period; nothing without data. */
   build: (context: Context, customer: PersonJson, period: Period) => PlanMessage | undefined;
 }
