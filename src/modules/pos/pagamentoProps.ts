@@ -29,7 +29,9 @@ export interface PagamentoProps {
   /** Refuses what recording them would refuse, before the terminal charges a card. */
   conferePagamentosCallback?: (forms: PaymentForm[], skipFinancialPostings: boolean) => Promise<unknown>;
   aplicaTabelaCallback?: (table: string) => Promise<unknown>;
-  /** Put the discount or surcharge of the whole sale on the sale; without them, they cannot be typed here. */
+  /**
+   * Put the seller's discount, or the surcharge, of the whole sale on the sale; without them, they cannot be typed here.
+   */
   aplicaDescontoCallback?: (value: number) => Promise<unknown>;
   aplicaAcrescimoCallback?: (value: number, isPercent?: boolean) => Promise<unknown>;
   /** Reads the sale again, after the server has recorded a payment itself. */

@@ -229,6 +229,33 @@ it("asks for the whole bill when a waiter brings another round, with its service
   vi.useRealTimers();
 });
 
+it("asks for the rest less the discount that is typed, and less the one that a part payment has brought", async () => {
+  setActivePinia(createPinia());
+  const [paid, discounts]: [unknown[], number[]] = [[], []];
+  const props = reactive<PagamentoProps>({
+    modelValue: true,
+    subtotal: 360,
+    descontoValor: 5.26,
+    totalPago: 100,
+    pagamentos: [{ id: "pix", situacao: "EFETIVADO", valorPago: 100, descontoValor: 5.26 }],
+    aplicaDescontoCallback: async (value) => void (discounts.push(value), (props.descontoValor = 5.26 + value)),
+    inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
+  });
+  const scope = effectScope();
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
+  payment.takeAmounts();
+  expect([payment.state.descontoR, payment.open.value]).toEqual([0, 25474]);
+  payment.formasPagamentos.value = [formOf({ id: "d", nome: "Débito", tipoPagamento: "CARTAO DEBITO" })];
+  payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]!);
+  payment.state.descontoR = 20;
+  payment.processaTecla("descontoR");
+  await payment.finalizaPagamento();
+  expect([paid, discounts]).toEqual([[234.74], [20]]);
+  scope.stop();
+});
+
 it("gives the price back to whoever no longer buys on credit, but for a table that was chosen by hand", async () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   setActivePinia(createPinia());

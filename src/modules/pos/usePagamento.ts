@@ -10,6 +10,7 @@ import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
 import { busyCharges, settleCharges } from "./charges";
+import { methodsDiscount, sellersDiscount } from "@/modules/orders/shared/totals";
 import { type PagamentoProps, Told } from "./pagamentoProps";
 import {
   countForms,
@@ -62,7 +63,11 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   const money = (cents: number) => formataDinheiro(fromCents(cents));
 
   const subtotal = computed(() => toCents(props.subtotal));
-  const total = computed(() => Math.max(0, subtotal.value - toCents(state.descontoR) + toCents(state.acrescimoR)));
+  /** What earlier payments have taken off stays, whatever discount is typed. */
+  const byMethods = computed(() => methodsDiscount(props));
+  const total = computed(() =>
+    Math.max(0, subtotal.value - byMethods.value - toCents(state.descontoR) + toCents(state.acrescimoR)),
+  );
   const done = computed(() =>
     (props.pagamentos ?? []).filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"),
   );
@@ -94,7 +99,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   /** Which field of a pair was typed here; without any, the sale says both. */
   const typed: { desconto?: ChangeField; acrescimo?: ChangeField } = {};
   function takeAmount(name: "desconto" | "acrescimo") {
-    const amount = toCents(props[`${name}Valor`]);
+    const amount = name === "desconto" ? sellersDiscount(props) : toCents(props.acrescimoValor);
     state[`${name}R`] = fromCents(amount);
     state[`${name}P`] = asPercent(amount, subtotal.value);
     typed[name] = undefined;
@@ -175,7 +180,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   async function aplicaValoresDaVenda(): Promise<void> {
     const [discount, surcharge] = [toCents(state.descontoR), toCents(state.acrescimoR)];
     try {
-      if (discount !== toCents(props.descontoValor)) await props.aplicaDescontoCallback?.(fromCents(discount));
+      if (discount !== sellersDiscount(props)) await props.aplicaDescontoCallback?.(fromCents(discount));
       if (surcharge !== toCents(props.acrescimoValor))
         await props.aplicaAcrescimoCallback?.(fromCents(surcharge), typed.acrescimo === "acrescimoP");
     } catch (failure) {
@@ -183,7 +188,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     }
     await nextTick();
     // A discount may have lowered the fine of a late month instead of its price.
-    if (toCents(state.descontoR) === toCents(props.descontoValor)) return;
+    if (toCents(state.descontoR) === sellersDiscount(props)) return;
     takeAmount("desconto");
     placeAgain();
   }
@@ -354,6 +359,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     open,
     lancado,
     withDiscount,
+    byMethods,
     total,
     summary,
     done,

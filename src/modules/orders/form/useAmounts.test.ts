@@ -26,6 +26,23 @@ it.each([
   expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(true);
 });
 
+it("a discount that is typed after a part was paid leaves the one that this payment has brought", async () => {
+  setActivePinia(createPinia());
+  const service = new PedidoService("ped");
+  const pix = { situacao: "EFETIVADO", valorPago: 100, descontoValor: 5.26 };
+  vi.spyOn(service, "save").mockResolvedValue({} as never);
+  const { aplicaDesconto, descontaAoReceber } = useAmounts(useOrderBase(service, () => undefined));
+  for (const [apply, value, whole] of [
+    [aplicaDesconto, 20, 25.26],
+    [descontaAoReceber, 30, 35.26],
+    [aplicaDesconto, 0, 5.26],
+  ] as const) {
+    service.setRecord({ id: "p", situacao: "PENDENTE", descontoValor: 5.26, pagamentos: [pix] } as never);
+    await apply(value);
+    expect(service.record.descontoValor).toBe(whole);
+  }
+});
+
 it.each([
   [95, { encargosDispensados: 95 }, undefined],
   [100, { encargosDispensados: 95, adjustmentsThisCycleOnly: true }, 5],

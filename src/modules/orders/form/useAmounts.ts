@@ -1,7 +1,7 @@
 /** Discount, surcharge, freight and coupon on the whole document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, round, toCents } from "@/core/money/money";
-import { openCharges } from "../shared/totals";
+import { openCharges, sellersDiscount, withSellersDiscount } from "../shared/totals";
 import { orTell } from "../shared/orTell";
 import { DECIMALS, type OrderBase } from "./base";
 
@@ -28,7 +28,7 @@ export function useAmounts(
     if (!frame()) await finishes?.();
   }
 
-  const discounted = (value: number): PedidoJson => ({ descontoValor: fromCents(toCents(value)) });
+  const discounted = (value: number): PedidoJson => ({ descontoValor: withSellersDiscount(service.record, value) });
 
   /** In percent a surcharge grows with the items; an amount stays the same. */
   function surcharged(value: number, isPercent = false): PedidoJson {
@@ -49,7 +49,7 @@ export function useAmounts(
   /** A discount first gives up fine and interest, so that the month keeps its price, and so does its note. */
   function forgiven(value: number): PedidoJson {
     const { record } = service;
-    const more = toCents(value) - toCents(record.descontoValor);
+    const more = toCents(value) - sellersDiscount(record);
     const charges = Math.min(Math.max(0, more), openCharges(record));
     if (!charges) return { ...discounted(value), ...forThisMonth() };
     const isMore = more > charges;

@@ -254,14 +254,18 @@ export const isCovered = (order: PedidoJson): boolean =>
   Boolean(order.produtos?.length || order.servicos?.length) &&
   paidCents(order) - paidCharges(order) >= payableCents(order);
 
-/** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
-export function sellersDiscount(order: PedidoJson): Cents {
-  const paid = (order.pagamentos ?? []).filter(isStanding);
-  return Math.max(
-    0,
-    toCents(order.descontoValor) - paid.reduce((sum, payment) => sum + toCents(payment.descontoValor), 0),
-  );
+/** The part of the whole discount that came with payment methods. */
+export function methodsDiscount({ descontoValor, pagamentos = [] }: PedidoJson): Cents {
+  const given = pagamentos.filter(isStanding).reduce((sum, payment) => sum + toCents(payment.descontoValor), 0);
+  return Math.min(toCents(descontoValor), given);
 }
+
+/** The part of the whole discount that the seller gave, and that people type. */
+export const sellersDiscount = (order: PedidoJson): Cents => toCents(order.descontoValor) - methodsDiscount(order);
+
+/** The whole discount where the seller gives so much: what payments have brought stays beside it. */
+export const withSellersDiscount = (order: PedidoJson, value: number | null): number =>
+  fromCents(toCents(value) + methodsDiscount(order));
 
 /**
  * The document without the discounts that were agreed on with charges from afar. Whoever pays one pays what he was asked for,
