@@ -7,6 +7,7 @@ import { setAlarm } from "./alarms.ts";
 import { addLine, casesOf, changeCase, channelOf, now } from "./cases.ts";
 import { configOf } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
+import { closeEnding } from "./crm/endings.ts";
 import { noTransfer, offer, offerTo, silence, tryToSay } from "./routing.ts";
 
 /** Who takes the step: an operator, or an automation, which has only a name. */
@@ -35,6 +36,7 @@ const wants = (mode: string | undefined, general = false) =>
 
 export function resolveCase(context: Context, item: CaseJson, by: Doer, resolutionNote = ""): CaseJson {
   silence(context, item);
+  closeEnding(context, item.id!);
   const channel = channelOf(context, item.channelId);
   const config = configOf(context);
   const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;

@@ -22,6 +22,7 @@ import {
   WEBHOOK,
   workingConnections,
 } from "./handOff.ts";
+import { endingOf } from "./endings.ts";
 import { offerIn } from "./offers.ts";
 import { capabilitiesOf } from "./playedCrm.ts";
 
@@ -151,7 +152,8 @@ const ownUser = (context: Context): string =>
   storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId ||
   (context.user.email ?? "");
 
-rule(method.logActivity, async ({ caseId, mode, text = "", result = "", dealId = "", stageId = "" }, context) => {
+rule(method.logActivity, async (request, context) => {
+  const { caseId, mode, text = "", result = "", dealId = "", stageId = "", onResolve } = request;
   const item = getCase(context, caseId);
   const isSummary = mode === "CRM_ACTIVITY_MODE_SUMMARY";
   if (isSummary && !text.trim()) throw invalid("Escreva o resumo, ou registre a conversa inteira.", "text");
@@ -164,11 +166,12 @@ rule(method.logActivity, async ({ caseId, mode, text = "", result = "", dealId =
     stageId,
     owner: ownUser(context),
     case: numberText(item),
+    ...(onResolve && { reference: endingOf(context, item.id!) }),
   });
   return { queued, context: await contextOf(context, item) };
 });
 
-rule(method.createTask, async ({ caseId, title = "", dueAt, ownerId = "", dealId = "" }, context) => {
+rule(method.createTask, async ({ caseId, title = "", dueAt, ownerId = "", dealId = "", onResolve }, context) => {
   const item = getCase(context, caseId);
   if (!capabilitiesOf(storedConfig(context).provider).tasks) throw invalid("Este CRM não recebe tarefas.");
   if (!title.trim()) throw invalid("Escreva o título da tarefa.", "title");
@@ -178,6 +181,7 @@ rule(method.createTask, async ({ caseId, title = "", dueAt, ownerId = "", dealId
     owner: ownerId || ownUser(context),
     dealId,
     case: numberText(item),
+    ...(onResolve && { reference: endingOf(context, item.id!) }),
   });
   return { queued, context: await contextOf(context, item) };
 });

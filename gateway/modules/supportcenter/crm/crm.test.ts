@@ -120,6 +120,25 @@ it("sends what waited when the connection is tested, and tells in the conversati
   expect(interactions.at(-1)!.content).toContain("O negócio não existe mais no CRM.");
 });
 
+it("records an ending once, also if the customer writes before the conversation is resolved", async () => {
+  await act("contact");
+  const end = async (seenMessageId: string) => {
+    await act("activity", { onResolve: true });
+    await act("task", { title: "Ligar", onResolve: true });
+    return outcome(companies.call(camila, "POST", `/supportcenter/cases/${item}/resolve`, { seenMessageId }));
+  };
+  const write = (content: string) =>
+    receive(camila, { channelId: "zap", address: "31991110001", content }).interaction!.id!;
+  const seen = write("Fico com duas.");
+  const late = write("Ou melhor, três!");
+  expect(await end(seen)).toContain("acabou de escrever");
+  expect(await end(late)).toBe("done");
+  expect(arrived()).toEqual(["contact Rita Aguiar", "activity Atendimento #1", "task Ligar"]);
+  // Reopened by a new question, it ends a second time.
+  expect(await end(write("E a entrega?"))).toBe("done");
+  expect(playedRecords(camila, "activity")).toHaveLength(2);
+});
+
 it("makes no second contact, and none that nobody asked for", async () => {
   expect(await outcome(act("activity"))).toContain("ainda não está no CRM");
   await configure({ autoCreate: "CRM_AUTO_CREATE_ON_LOG", fieldMappings: [{ source: "phone", target: "celular" }] });

@@ -31,8 +31,13 @@ export const playedRecords = ({ store, orgId }: Context, kind?: Kind): PlayedRec
     .map(({ data }) => data as unknown as PlayedRecord)
     .filter((record) => !kind || record.kind === kind);
 
-export function keepPlayed({ store, orgId }: Context, kind: Kind, data: Record<string, string>): PlayedRecord {
-  const record: PlayedRecord = { id: `${kind}-${newId().slice(-8)}`, kind, at: new Date().toISOString(), data };
+export function keepPlayed(
+  { store, orgId }: Context,
+  kind: Kind,
+  data: Record<string, string>,
+  id = `${kind}-${newId().slice(-8)}`,
+): PlayedRecord {
+  const record: PlayedRecord = { id, kind, at: new Date().toISOString(), data };
   store.put(KIND, orgId, { id: record.id, data: record as unknown as JsonObject });
   return record;
 }
@@ -137,7 +142,9 @@ function decide({ what, data }: Asked, context: Context): Answered | { refused: 
     return { id: (known ?? keepPlayed(context, "contact", given)).id };
   }
   if (data.dealId && !playedRecords(context, "deal").some(({ id }) => id === data.dealId)) return { refused: "404" };
-  return { id: keepPlayed(context, what, data).id };
+  // What comes again under its reference is brought up to date.
+  const known = playedRecords(context, what).find((one) => data.reference && one.data.reference === data.reference);
+  return { id: keepPlayed(context, what, data, known?.id).id };
 }
 
 export const outsideCrm = defineCounterpart({
@@ -175,7 +182,7 @@ const card = ({
   data,
 }: PlayedRecord) => `<article><small>${titles[kind]} · ${escapeHtml(new Date(at).toLocaleString("pt-BR", { timeZone: "America/Sao_Paulo" }))}</small>
   <dl>${Object.entries(data)
-    .filter(([, value]) => value)
+    .filter(([key, value]) => value && key !== "reference")
     .map(([key, value]) => `<dt>${escapeHtml(captions[key] ?? key)}</dt><dd>${escapeHtml(value)}</dd>`)
     .join("")}</dl></article>`;
 

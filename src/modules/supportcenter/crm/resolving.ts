@@ -103,7 +103,7 @@ export async function registraNoCrmAoResolver(
       await passo(andamento.tarefa, (once) =>
         service.createTask(
           caseId,
-          { title: tituloTarefa, dueAt: vencimento(prazo), ownerId: responsavel, dealId: deal.dealId },
+          { title: tituloTarefa, dueAt: vencimento(prazo), ownerId: responsavel, dealId: deal.dealId, onResolve: true },
           once,
         ),
       ),
