@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PedidoSchema, type PedidoJson, type RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
 import type {
@@ -276,4 +277,22 @@ it("sends a quote and its reminder once when two colleagues do it at the same ti
     expect.stringContaining("acabou de enviar"),
   ]);
   expect(mailsTo(shop.store, "duas@x.example")).toHaveLength(2);
+});
+
+it("sends a document by e-mail though a colleague has just sent it by WhatsApp, and says which of them left", async () => {
+  const status = "INTEGRATION_STATUS_CONNECTED";
+  ana.records(IntegrationSchema).create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status }, "zap");
+  const { id } = await make("orc");
+  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia2@x.example" });
+  const send = (who: Context, more: object = {}) =>
+    shop.call<{ result: string }>(who, "POST", `/pedidos/${id}/send-by-email`, {
+      whatsappNumero: "31988887777",
+      whatsappIntegrationId: "zap",
+      ...more,
+    });
+  await send(ana);
+  const { result } = await send(shop.as(bia), { destEmail: "mista@x.example" });
+  expect(result).toMatch(/^Documento enviado\. Por WhatsApp, não: .* acabou de enviar/);
+  expect(mailsTo(shop.store, "mista@x.example")).toHaveLength(1);
+  expect((await read(id)).events!.at(-1)!.description).toBe("Enviado para mista@x.example por e-mail");
 });

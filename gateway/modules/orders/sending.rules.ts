@@ -207,6 +207,8 @@ const wasJustSent = ({ events = [] }: PedidoJson, details: object, userId = ""):
       Object.entries(details).every(([name, value]) => JSON.parse(event.details || "{}")[name] === value),
   );
 
+const wayName = (canal: string) => (canal === "email" ? "e-mail" : "WhatsApp");
+
 rule(PedidoService.method.sendByEmail, async (request, context) => {
   const {
     id = "",
@@ -224,36 +226,33 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   demandOwnAddress(context, order.pessoa ?? {}, "phone", whatsappNumero.trim());
   const event = eventType || sentEvent(order);
   const sent: { canal: string; destino: string; evento: string }[] = [];
-  const isNew = (canal: string, destino: string) =>
-    destino && !wasJustSent(order, { canal, destino, evento: event }, context.caller.user?.id);
-  let whatsappWebMessage = "";
-  if (isNew("email", destEmail.trim())) {
-    const to = destEmail.trim();
-    await dispatch(context, {
-      order,
-      channel: "CHANNEL_EMAIL",
-      to,
-      eventType: event,
-      templateId: messageTemplateId,
-      integrationId: emailIntegrationId,
-    });
-    sent.push({ canal: "email", destino: to, evento: event });
+  const refused: { canal: string; failure: Refusal }[] = [];
+  /** Each way by itself: a colleague may have sent it by one of them alone. */
+  async function attempt(canal: string, to: string, parcel: Pick<Parcel, "channel" | "templateId" | "integrationId">) {
+    const details = { canal, destino: to, evento: event };
+    if (!to || wasJustSent(order, details, context.caller.user?.id)) return "";
+    try {
+      const text = await dispatch(context, { order, to, eventType: event, ...parcel });
+      sent.push(details);
+      return text;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      refused.push({ canal, failure });
+      return "";
+    }
   }
-  if (isNew("whatsapp", whatsappNumero.trim())) {
-    const to = whatsappNumero.trim();
-    const channel = whatsAppOf(context, whatsappIntegrationId);
+  await attempt("email", destEmail.trim(), {
+    channel: "CHANNEL_EMAIL",
+    templateId: messageTemplateId,
+    integrationId: emailIntegrationId,
+  });
+  const whatsappWebMessage = await attempt("whatsapp", whatsappNumero.trim(), {
+    channel: whatsAppOf(context, whatsappIntegrationId),
     // A template is for one channel: if an e-mail is sent too, it uses the chosen one.
-    const templateId = destEmail.trim() ? "" : messageTemplateId;
-    whatsappWebMessage = await dispatch(context, {
-      order,
-      channel,
-      to,
-      eventType: event,
-      templateId,
-      integrationId: whatsappIntegrationId,
-    });
-    sent.push({ canal: "whatsapp", destino: to, evento: event });
-  }
+    templateId: destEmail.trim() ? "" : messageTemplateId,
+    integrationId: whatsappIntegrationId,
+  });
+  if (refused.length && !sent.length) throw refused[0]!.failure;
   changeOrder(
     context,
     id,
@@ -264,14 +263,16 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
             context,
             result,
             "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
-            `Enviado para ${details.destino} por ${details.canal === "email" ? "e-mail" : "WhatsApp"}`,
+            `Enviado para ${details.destino} por ${wayName(details.canal)}`,
             details,
           ),
         stored,
       ),
     { right: "consulta" },
   );
-  return { result: "Documento enviado.", whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
+  const left = refused.map(({ canal, failure }) => `Por ${wayName(canal)}, não: ${failure.message}`);
+  const result = ["Documento enviado.", ...left].join(" ");
+  return { result, whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
 });
 
 /** Variables of a message on several documents: their total, and the earliest due date. */

@@ -33,7 +33,8 @@ import { noteWrittenTo } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
 import { stepIn } from "./routing.ts";
-import { answerCustomer, demandConnection } from "./sending.ts";
+import { answerCustomer, chooseWay, demandConnection, type Answer } from "./sending.ts";
+import { contactOf } from "./shared/customerView.ts";
 import { isOfficial } from "./templates.ts";
 
 const { method } = CaseService;
@@ -67,9 +68,9 @@ const ANSWER_TIME = 7 * 86_400_000;
 /** Two colleagues may send the same ready words in one moment, such as a suggested reply: the customer reads them once. */
 const ONE_MOMENT = 60_000;
 
-function demandUnsaid(context: Context, { id }: CaseJson, content = ""): void {
+function demandUnsaid(context: Context, item: CaseJson, answer: Answer): void {
   const recent = messagesOf(context).list({
-    match: { caseId: id },
+    match: { caseId: item.id },
     orderBy: [{ fieldName: "id", direction: "DESC" }],
     limit: 20,
   });
@@ -77,7 +78,9 @@ function demandUnsaid(context: Context, { id }: CaseJson, content = ""): void {
     const { authorType, authorId, authorName, createdAt = "", channelMetadata } = message;
     if (authorType === "CASE_AUTHOR_TYPE_VISITOR" || Date.parse(createdAt) < Date.now() - ONE_MOMENT) return;
     const isOut = !message.isInternal && !message.deleted && channelMetadata?.delivery_status !== "FAILED";
-    if (isOut && authorId && authorId !== context.user.id && message.content === content.trim())
+    const isSame = isOut && authorId && authorId !== context.user.id && message.content === answer.content?.trim();
+    // Merged conversations have several contacts, who may all be told the same.
+    if (isSame && contactOf(context, message) === chooseWay(context, item, answer).visitorId)
       throw new Refusal(409, "DONE_BY_OTHER", `${shortName(authorName)} acabou de enviar esta mesma mensagem.`);
   }
 }
@@ -86,7 +89,7 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
-    if (!answer.attachments?.length) demandUnsaid(context, item, answer.content);
+    if (!answer.attachments?.length) demandUnsaid(context, item, answer);
     if (!(Date.parse(item.lastVisitorMessageAt ?? "") > Date.now() - ANSWER_TIME)) noteWrittenTo(context, item);
     const { id = "", name = "" } = context.user;
     if (item.operatorId || !answer.asAssistant) item = stepIn(context, item, { id, name });

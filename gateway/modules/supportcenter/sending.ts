@@ -148,7 +148,8 @@ function waysOf(context: Context, item: CaseJson): Way[] {
 export const replyChannels = (context: Context, item: CaseJson): CaseReplyChannelJson[] =>
   waysOf(context, item).map((way) => ({ ...way, visitorName: visitorsOf(context).find(way.visitorId)?.name }));
 
-function chooseWay(context: Context, item: CaseJson, { channelId, channel, recipient }: Answer): Way {
+/** Where an answer goes, and to whom. */
+export function chooseWay(context: Context, item: CaseJson, { channelId, channel, recipient }: Answer): Way {
   const ways = waysOf(context, item).filter(
     (way) => !recipient || addressKey(way.recipient!) === addressKey(recipient),
   );

@@ -778,6 +778,11 @@ it("lets the customer read once what two colleagues send in the same moment", as
   rita("E com a nota?");
   await send(bruno, id, "Em até 7 dias.");
   expect((await spoken(id)).filter((text) => text === "Em até 7 dias.")).toHaveLength(2);
+  // Two people in one conversation are told the same.
+  const other = receive(system, { channelId: "mail", address: "caio@x.example", content: "E eu?" }).case!.id!;
+  await post(bruno, "merges", { targetId: id, sourceId: other });
+  await send(camila, id, "Sim.", { channelId: "mail" });
+  expect(await outcome(send(bruno, id, "Sim.", { channelId: "zap" }))).toBe("done");
 });
 
 it("returns a transfer that nobody accepts", async () => {

@@ -53,6 +53,20 @@ it("a text loses the blanks around it, which its check would refuse and nobody s
     attrs: { type: "text", autocomplete: "new-password" },
   });
   expect(await enter(password, " a b ")).toBe(" a b ");
+  expect(await enter(mount(TextBox, { props: { keepsBlanks: true } }), "OS ")).toBe("OS ");
+});
+
+it("a text that somebody has begun is still the same when he comes back from another window", async () => {
+  const field = mount(TextBox, { attachTo: document.body });
+  const input = field.find("input");
+  input.element.focus();
+  await input.setValue("Maria ");
+  // The window loses the focus, and its field keeps the cursor.
+  await input.trigger("blur");
+  expect(last(field)).toBe("Maria ");
+  input.element.blur();
+  expect(last(field)).toBe("Maria");
+  field.unmount();
 });
 
 describe("number box", () => {
