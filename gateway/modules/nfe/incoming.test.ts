@@ -338,6 +338,9 @@ it.each([
 
 it("a supplier who sends the price of goods that went back gets his whole bill paid", async () => {
   const shop = companies.as("shop.admin");
+  const former = await purchase();
+  for (const { id, valor } of former.payables) bookPayment(shop, id!, { situacao: "EFETIVADO", valor });
+  const owed = await former.giveBack(3);
   const { giveBack, payables } = await purchase();
   const back = await giveBack(1);
   const { id: caixaId } = shop.records(CaixaSchema).create({ nome: "Banco de trocas", tipo: "TIPO_CAIXA_BANCO" });
@@ -348,6 +351,7 @@ it("a supplier who sends the price of goods that went back gets his whole bill p
   expect(await outcome(ask("shop", "POST", "/conciliacao/lancar", line))).toMatch(/volta a ser de R\$\s600,00/);
   await ask("shop", "POST", "/conciliacao/lancar", { ...line, mesmoDinheiro: "SIM" });
   expect(titlesOf(shop, CREDIT, back.id!).map(({ valor, situacao }) => [valor, situacao])).toEqual([[120, "QUITADO"]]);
+  expect(titlesOf(shop, CREDIT, owed.id!).map(({ valorAberto }) => valorAberto)).toEqual([360]);
   expect(payables.map(({ id }) => titles(shop).get(id!).valorAberto)).toEqual([600, 600]);
   expect(moneyFaults(shop)).toEqual([]);
 });

@@ -796,6 +796,13 @@ it("notes are mailed with their files, in the words and from the account that we
     ]),
   );
   expect(await signs()).toHaveLength(4);
+  // What is refused on one way leaves on no other: she tries again.
+  accounts.create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "zap");
+  const byChat = { whatsappNumero: "31977776666", whatsappIntegrationId: "zap" };
+  await send(byChat);
+  const both = { ...again, ...byChat, email: "nova@x.example" };
+  expect(await outcome(shop.call(shop.as(bia), "POST", "/nfe/envia-xml", both))).toContain("acabou de enviar");
+  expect(mailsTo(shop.store, "nova@x.example")).toEqual([]);
   vi.useRealTimers();
 });
 

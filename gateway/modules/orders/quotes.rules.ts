@@ -29,7 +29,15 @@ export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJso
     },
     "PEDIDO_EVENT_TYPE_CONVERTED",
     `Virou ${documentLabel(made)}`,
+    { antes: quote.acompanhamento },
   );
+
+/** The stage in which the quote was before its sale had moved it on. */
+function stageBefore({ acompanhamento, events = [] }: PedidoJson): PedidoJson["acompanhamento"] {
+  const sold = events.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_CONVERTED");
+  const { antes } = JSON.parse(sold?.details || "{}") as { antes?: PedidoJson["acompanhamento"] };
+  return acompanhamento?.code === "APROVADO" && antes ? antes : acompanhamento;
+}
 
 /** The quotes from which a document was made, also through merged documents, each with the document made directly from it. */
 function quotesBehind(context: Context, order: PedidoJson): { quote: PedidoJson; made: PedidoJson }[] {
@@ -56,7 +64,7 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
         if (other) return { ...quote, pedidosVinculados, convertidoParaId: other.id };
         return withEvent(
           context,
-          { ...open, situacao: "PENDENTE", pedidosVinculados },
+          { ...open, situacao: "PENDENTE", pedidosVinculados, acompanhamento: stageBefore(quote) },
           "PEDIDO_EVENT_TYPE_REOPENED",
           text,
         );

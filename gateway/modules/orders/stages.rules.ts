@@ -156,7 +156,9 @@ joinSales("stageAutomations", {
     const { id, enteredAt } = order.acompanhamento ?? {};
     const isSame = before && id === before.acompanhamento?.id;
     const hasEntered = before ? !isSame || isFirstItem(order, before) : hasItems(order) && !wasThere(context, order);
-    if (!id || !hasEntered) return;
+    // A quote whose sale was cancelled is where it was before, and its customer knows it.
+    const isBack = (enteredAt ?? "") < (before?.acompanhamento?.enteredAt ?? "");
+    if (!id || !hasEntered || isBack) return;
     const { store, orgId } = context;
     context.afterwards(() => {
       const own = new Context(store, { orgId });

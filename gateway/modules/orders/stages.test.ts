@@ -257,3 +257,26 @@ it("whoever has bought is not asked days later about the quote, whether the comp
     [0, 1],
   ]);
 });
+
+it("a quote whose sale was cancelled is back in the stage from which it was sold, and its customer is not told again", async () => {
+  const stored = ana.records(AcompanhamentoSchema).get("pipeline-orcamentos");
+  const tell = { type: "NOTIFY", message: "vendas.orcamento.enviado", channels: ["CHANNEL_EMAIL"] };
+  const etapas = stored.etapas!.map((stage) =>
+    stage.id === "orc-enviado" ? { ...stage, regras: [{ id: "tell", trigger: "ON_ENTER", actions: [tell] }] } : stage,
+  );
+  etapas.splice(3, 1, defaultPipelines.at(-1)!.etapas![3]!);
+  ana.records(AcompanhamentoSchema).update(stored.id!, { ...stored, etapas } as AcompanhamentoJson);
+  const id = await order({ tipo: "orc" });
+  await move(id, { acompanhamentoId: "orc-enviado" });
+  await automation.stagesAtRest();
+  const sold = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+    type: "TIPO_MOVIMENTACAO_PEDIDO",
+  });
+  expect((await read(id)).acompanhamento!.code).toBe("APROVADO");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + DAY });
+  await shop.call(ana, "POST", `/pedidos/${sold.pedido.id}/cancel`, { reason: "Desistiu" });
+  await automation.stagesAtRest();
+  vi.useRealTimers();
+  expect(await read(id)).toMatchObject({ situacao: "PENDENTE", acompanhamento: { id: "orc-enviado" } });
+  expect(messagesOf(id)).toBe(1);
+});

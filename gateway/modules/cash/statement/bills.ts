@@ -201,9 +201,15 @@ export const priceOfReturned: Recogniser = (asked) => {
         ` ela volta a ser de ${asked.money(bill.owed + paid)}.`,
       about: [idOf(bill)],
       agree() {
+        const creditsOf = () => invoicesOf(context, line, bill.person).filter(({ title }) => title?.origem === CREDIT);
+        // He may owe for other goods as well.
+        const others = new Set(creditsOf().map(idOf));
         oweReturned(context, bill.title!);
-        const credits = invoicesOf(context, line, bill.person).filter(({ title }) => title?.origem === CREDIT);
-        payTogether(context, line, credits);
+        payTogether(
+          context,
+          line,
+          creditsOf().filter((one) => !others.has(idOf(one))),
+        );
       },
     }
   );

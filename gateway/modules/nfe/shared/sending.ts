@@ -1,5 +1,6 @@
 /** Sends fiscal documents of all kinds to people: by e-mail with their files, or by WhatsApp with a link. */
 import { setImmediate as breath } from "node:timers/promises";
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
@@ -141,32 +142,48 @@ export function followMailed(context: Context): void {
 }
 everyMinute((store) => forEachCompany(store, followMailed));
 
-async function sendByMail(
+/** A message that is ready, and leaves together with others or not at all: whoever tries again after a refusal would send one of them twice. */
+interface Ready {
+  leave: () => void;
+  /** What is written into many documents afterwards. */
+  rest?: () => Promise<unknown>;
+  /** For the user's own WhatsApp, where the company has no account. */
+  text: string;
+}
+
+async function leaveTogether(context: Context, all: readonly Ready[]): Promise<string> {
+  context.transaction(() => all.forEach(({ leave }) => leave()));
+  for (const { rest } of all) await rest?.();
+  return all.map(({ text }) => text).join("");
+}
+
+async function byMail(
   context: Context,
   documents: SentDocuments,
   { email = "", messageTemplateId, emailIntegrationId }: Recipients,
-): Promise<void> {
+): Promise<Ready> {
   const channel = "CHANNEL_EMAIL" as const;
   const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
   const values = valuesOf(context, documents);
   const files = await documents.files();
-  const message = signed(context, {
+  const message: MessageJson = {
     channel,
     type: "MESSAGE_TYPE_NOTICE",
     participantIds: [email],
     ...wordsBy(template, channel, values),
     integrationId: emailIntegrationId || template.integrationId,
     documentId: documents.ids[0],
-  });
+  };
   const { kind, ids } = documents;
-  context.transaction(() => {
-    const [{ id = "" }] = send(context, [message], undefined, files);
+  const leave = () => {
+    const [{ id = "" }] = send(context, [signed(context, message)], undefined, files);
     context.store.put(MAILED, context.orgId, { id, data: { kind, ids } });
-  });
+  };
+  return { leave, text: "" };
 }
 
 /** Sends through one of the company's accounts; without one, answers the text for the user's own WhatsApp. */
-async function sendByWhatsApp(context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> {
+async function byWhatsApp(context: Context, documents: SentDocuments, recipients: Recipients): Promise<Ready> {
   const {
     whatsappNumero = "",
     whatsappNomeDestinatario,
@@ -187,7 +204,7 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
   const { content } = wordsBy(template, channel, valuesOf(context, documents, whatsappNomeDestinatario));
   const { kind, ids } = documents;
   const leaveWord = (id: string) => writers.get(kind)?.(context, id, { channel: "WHATSAPP", address: whatsappNumero });
-  context.transaction(() => {
+  const leave = () => {
     if (whatsappIntegrationId)
       send(context, [
         signed(context, {
@@ -200,14 +217,16 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
         }),
       ]);
     ids.slice(0, AT_ONCE).forEach(leaveWord);
-  });
-  await inPortions(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
-  return whatsappIntegrationId ? "" : content;
+  };
+  const rest = () => inPortions(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
+  return { leave, rest, text: whatsappIntegrationId ? "" : (content ?? "") };
 }
 
 /** Text for the user's own WhatsApp, where he chooses the recipient. */
-export const chatText = (context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> =>
-  sendByWhatsApp(context, documents, { ...recipients, whatsappNumero: "", whatsappIntegrationId: "" });
+export const chatText = async (context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> =>
+  leaveTogether(context, [
+    await byWhatsApp(context, documents, { ...recipients, whatsappNumero: "", whatsappIntegrationId: "" }),
+  ]);
 
 export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients): void {
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
@@ -224,6 +243,8 @@ export async function sendDocuments(
   const customer = { id: documents.customerId, nome: documents.customer };
   demandOwnAddress(context, customer, "email", recipients.email);
   demandOwnAddress(context, customer, "phone", recipients.whatsappNumero);
-  if (recipients.email) await sendByMail(context, documents, recipients);
-  return recipients.whatsappNumero ? sendByWhatsApp(context, documents, recipients) : "";
+  return leaveTogether(context, [
+    ...(recipients.email ? [await byMail(context, documents, recipients)] : []),
+    ...(recipients.whatsappNumero ? [await byWhatsApp(context, documents, recipients)] : []),
+  ]);
 }
