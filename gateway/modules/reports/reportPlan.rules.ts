@@ -7,6 +7,7 @@ import {
   type CanalJson,
   type ReportPlanJson,
 } from "#schema/reportplan/reportplan_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
@@ -110,8 +111,11 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
       `O plano alcança ${letters.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`,
     );
   }
-  if (plan.ultimoPeriodo === period.from && !again)
-    throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
+  if (plan.ultimoPeriodo === period.from && !again) {
+    const sent = countText(plan.ultimosEnviados ?? 0, "mensagem", "mensagens");
+    const time = formatDatetime(plan.ultimoEnvio, "DD/MM/YYYY às HH:mm");
+    throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado em ${time}, com ${sent}`);
+  }
   let semContato = 0;
   const whatsApp = automaticWhatsApp(context);
   const messages = letters.flatMap(({ recipient, message }) => {

@@ -1,7 +1,9 @@
 /** What a listing takes from its product, and the values that its category asks for. */
 import { cloneDeep } from "@/core/services/records";
 import type { CategoryAttributeJson, ListingJson } from "#schema/marketplace/marketplace_pb.js";
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { precoDeVenda } from "@/modules/products/shared/prices";
+import { combinationName, variationLineName } from "@/modules/products/shared/variations";
 
 export interface AttributeRow {
   key: string;
@@ -39,16 +41,54 @@ export const listingOf = ({
   status: "DRAFT",
 });
 
-/** The value that the product has for an attribute. */
-function proposalFor({ id = "" }: CategoryAttributeJson, product: ProdutoJson | undefined): string {
-  const weight = Number(product?.pesoLiquido ?? 0);
-  const values: Record<string, string | undefined> = {
-    BRAND: product?.fabricanteNome,
-    GTIN: product?.codigoBarra,
-    MODEL: product?.codigoReferencia || product?.codigoProduto,
+/** The values that the product has for attributes of the channel. */
+function proposalsOf({
+  pesoLiquido,
+  fabricanteNome = "",
+  codigoBarra = "",
+  codigoReferencia,
+  codigoProduto = "",
+}: ProdutoJson = {}): Record<string, string> {
+  const weight = Number(pesoLiquido ?? 0);
+  return {
+    BRAND: fabricanteNome,
+    GTIN: codigoBarra,
+    MODEL: codigoReferencia || codigoProduto,
     NET_WEIGHT: weight ? (weight < 1 ? `${Math.round(weight * 1000)} g` : `${weight.toLocaleString("pt-BR")} kg`) : "",
   };
-  return values[id] ?? "";
+}
+
+/** A colour or size as the product that an ad offers, with what it has from its parent. */
+export const offeredVariation = (
+  parent: ProdutoJson,
+  { id, attributes = {}, barcode, code, ...prices }: VariationEntryJson,
+): ProdutoJson => ({
+  ...parent,
+  id,
+  nome: variationLineName(parent.nome, combinationName(attributes)),
+  codigoProduto: code,
+  codigoBarra: barcode,
+  valorUnitario: precoDeVenda(prices, "", parent),
+});
+
+/**
+ * Puts a product into an ad. What was typed before any was chosen stays; after that, price, title and codes are those of the
+ * product before, and would sell this one as if it were that.
+ */
+export function takeProduct(listing: ListingJson, rows: readonly AttributeRow[], product: ProdutoJson): AttributeRow[] {
+  const typed: ListingJson = listing.produtoId ? {} : { ...listing };
+  const { produtoId, produtoNome, sku, title, description, publishedPrice, weightKg } = listingOf(product);
+  Object.assign(listing, {
+    produtoId,
+    produtoNome,
+    sku,
+    title: typed.title || title,
+    description: typed.description || description || listing.description,
+    publishedPrice: typed.publishedPrice || publishedPrice,
+    weightKg: typed.weightKg || weightKg,
+  });
+  const own = proposalsOf(product);
+  return rows.map(({ key, value }) => ({ key, value: own[key] ?? value }));
 }
 
 /** The rows for a category: typed values stay, also those that it no longer asks for; empty ones take the product's. */
@@ -60,8 +100,9 @@ export function attributeRows(
 ): AttributeRow[] {
   const asked = new Set(definitions.map(({ id }) => id));
   const kept = rows.filter(({ key, value }) => asked.has(key) || value.trim()).map((row) => ({ ...row }));
+  const proposals = proposalsOf(product);
   for (const definition of definitions) {
-    const proposal = proposalFor(definition, product);
+    const proposal = proposals[definition.id ?? ""] ?? "";
     const row = kept.find(({ key }) => key === definition.id);
     if (!row) kept.push({ key: definition.id!, value: stored[definition.id!] || proposal });
     else if (!row.value && proposal) row.value = proposal;

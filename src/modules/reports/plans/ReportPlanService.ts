@@ -6,6 +6,7 @@ import type {
   SimulaReportPlanResponseJson,
 } from "#schema/reportplan/reportplan_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { today } from "@/core/money/days";
 import type { ListParams } from "@/core/services/BaseService";
 import { OnceKeys } from "@/core/services/once";
 import { scheduleText } from "../shared/schedule";
@@ -80,8 +81,8 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
 
   /** Sends the last closed period; one that went out already only with `forcar`. */
   envia(id: string, forcar: boolean): Promise<EnviaReportPlanResponseJson> {
-    // Idempotency key for sending again: a retry after a lost answer does not send it twice.
-    const once = forcar ? this.once.of("again", id) : undefined;
+    // Idempotency key: who gets no answer and tries again sees what was sent, and isn't asked whether to send it twice.
+    const once = this.once.of(forcar ? "again" : "now", id, today());
     return this.call(calls.enviaReportPlan, { id, forcar }, { timeout: PATIENCE, skipDedup: true, once });
   }
 }
