@@ -505,3 +505,23 @@ it("dear pieces come back now and then: what has called twice is usual from then
   vi.useRealTimers();
   expect(called).toEqual([false, true, false, false, true, false, false, false, true]);
 });
+
+it("a cashier reads in the word of the week what somebody has given back with her short code", async () => {
+  const start = Date.now() + 900 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const carla = hire("Carla", "cashier");
+  const userId = carla.user.id!;
+  const session = { id: "till 2", userId, deviceId: "till 2", createdAt: 0, lastSeen: 0 };
+  const told: string[][] = [];
+  for (const isByCode of [false, true]) {
+    openSession(boss.store, "caio", "till 2");
+    const atTill = new Context(boss.store, { ...carla.caller, session: { ...session, isByCode } });
+    for (let day = 0; day < 7; day++, vi.setSystemTime(Date.now() + 86_400_000))
+      tellTakenBack(atTill, { what: "Devolução nº 9", actionUrl: "/devolucoes", amount: 120_00, isUsual: true });
+    await tellWeek(boss);
+    told.push(inboxOf(boss, userId).flatMap(({ title, body }) => (title === "Resumo da semana" ? body! : [])));
+  }
+  vi.useRealTimers();
+  expect(told).toEqual([[], [expect.stringMatching(/Com o seu código do caixa R\$\s840,00/)]]);
+});

@@ -309,3 +309,15 @@ it("whoever gets a new access code hears of it", async () => {
   const mails = mailsTo(shop.store, "pia@x.example").map(({ text }) => text);
   expect(mails).toEqual([expect.stringMatching("Um novo código de acesso passou a valer")]);
 });
+
+it("whoever reads all messages at once has the customers' register, and is told of by mail", async () => {
+  const mara = hire("Mara");
+  const messages = boss.records(MessageSchema);
+  for (let number = 0; number < 210; number++)
+    messages.create({ type: "MESSAGE_TYPE_NOTICE", participantIds: [`cliente${number}@x.example`] });
+  const told = () => mailsTo(shop.store, boss.user.email!).filter(({ subject }) => subject.startsWith("Mara baixou"));
+  for (const limit of [50, 100]) await post(mara, "/messages/list", { filter: { limit } });
+  expect(told()).toEqual([]);
+  await post(mara, "/messages/list", {});
+  expect(told()).toHaveLength(1);
+});

@@ -10,6 +10,8 @@ import { newId } from "./records.ts";
 import { whileRunning } from "./starting.ts";
 
 const KEEPER = "sistema.usuario.altera";
+/** What lists and fields show at a time. */
+export const MOST_OF_PAGE = 150;
 /** Smaller files are everyday work. */
 export const MANY = 200;
 

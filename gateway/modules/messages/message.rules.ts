@@ -14,6 +14,7 @@ import { invalid, notFound, Refusal, unavailable } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { MOST_OF_PAGE, tellTakenAlong } from "../../core/takenAlong.ts";
 import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
 import { demandOwnName, noteWritten } from "./shared/writtenToMany.ts";
 
@@ -57,7 +58,18 @@ rule(MessageService.method.list, (request, context, generic) => {
   const { type, ids = [], filter } = request;
   const isOpen = ids.length === 0 && (!type || type === "MESSAGE_TYPE_UNSPECIFIED");
   const conditions = [...(filter?.conditions ?? []), ...(isOpen || !context.can(SEE_DEALS) ? [notDeals] : [])];
-  return generic({ ...request, filter: { ...filter, conditions } });
+  const answer = generic({ ...request, filter: { ...filter, conditions } });
+  const { messageList = [] } = answer;
+  // They name customers with their addresses, as the register does.
+  if (type !== DEAL && messageList.length > MOST_OF_PAGE) {
+    const addresses = new Set(messageList.flatMap(({ participantIds = [] }) => participantIds));
+    tellTakenAlong(
+      context,
+      "people",
+      [...addresses].map((id) => ({ id })),
+    );
+  }
+  return answer;
 });
 
 rule(MessageService.method.get, ({ id = "" }, context) => {

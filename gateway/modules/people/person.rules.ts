@@ -26,7 +26,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { tellTakenAlong } from "../../core/takenAlong.ts";
+import { MOST_OF_PAGE, tellTakenAlong } from "../../core/takenAlong.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
@@ -42,9 +42,6 @@ const withCredit = (context: Context, person: PersonJson): PersonJson =>
   Number(person.cliente?.limiteCredito)
     ? { ...person, cliente: { ...person.cliente, creditoDisponivel: fromCents(creditLeft(context, person)) } }
     : person;
-
-/** What lists and fields show at a time. */
-const MOST_OF_PAGE = 150;
 
 rule(PersonService.method.list, ({ type = "", ...request }, context, generic) => {
   const conditions = [

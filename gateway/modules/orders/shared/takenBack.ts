@@ -17,9 +17,23 @@ const event = defineEvent({
   permission,
 });
 
-/** What comes back at the till, leaves a bill that the guests have had, goes off a price or out of the drawer: all in one notice. */
-export const tellTakenBack = (context: Context, entry: DayEntry): void =>
-  tellOfDay(context, event, "em devoluções, descontos e retiradas", entry);
+/** Everybody may hear of his own code. */
+const ofOwnCode = defineEvent({
+  key: "vendas.codigo",
+  name: "O seu código do caixa",
+  description: "O que foi devolvido, descontado ou retirado com o seu código, onde outros também trabalham",
+  group: "vendas",
+});
+
+/**
+ * What comes back at the till, leaves a bill that the guests have had, goes off a price or out of the drawer: all in one notice. A colleague may
+ * have typed the code of whom it names, who alone knows that.
+ */
+export function tellTakenBack(context: Context, entry: DayEntry): void {
+  const of = "em devoluções, descontos e retiradas";
+  tellOfDay(context, event, of, entry);
+  if (!context.can(permission)) tellOfDay(context, ofOwnCode, of, entry);
+}
 
 const ofWeek = defineEvent({
   key: "vendas.resumo",
