@@ -295,4 +295,7 @@ it("sends a document by e-mail though a colleague has just sent it by WhatsApp, 
   expect(result).toMatch(/^Documento enviado\. Por WhatsApp, não: .* acabou de enviar/);
   expect(mailsTo(shop.store, "mista@x.example")).toHaveLength(1);
   expect((await read(id)).events!.at(-1)!.description).toBe("Enviado para mista@x.example por e-mail");
+  // What was corrected since is another message, though it costs the same.
+  await shop.call(ana, "PUT", `/pedidos/${id}`, { pedido: { obs: "Na cor azul" }, updateMask: { paths: ["obs"] } });
+  expect((await send(shop.as(bia))).result).toBe("Documento enviado.");
 });

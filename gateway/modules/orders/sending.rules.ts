@@ -40,6 +40,7 @@ import { putRight } from "../people/shared/corrections.ts";
 import { checkoutAddress, checkoutPage } from "../store/shared/checkoutPage.ts";
 import { creditBeside } from "../titles/shared/creditLetters.ts";
 import { documentToken } from "./links.ts";
+import { versionOf } from "./shared/offered.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 import { withServiceFee } from "./shared/serviceFee.ts";
 
@@ -171,7 +172,8 @@ function deliver(
     content,
     integrationId: account,
     documentId: order.id,
-    ...approvedBy(template),
+    // Whoever has corrected the document sends it again at once.
+    customFields: { ...approvedBy(template).customFields, version: versionOf(order) },
   };
   const [message] = leave(
     context,

@@ -90,7 +90,7 @@ function lastTalkWith(context: Context, channelId: string, address: string): Cas
 
 /**
  * The case for a new message: that in which he was last spoken with at this address, even if it began on another channel, or if he has a second
- * number. A case that was resolved within the last day is reopened.
+ * number. A case that ended within the last day is reopened, whoever ended it, unless it was spam.
  */
 function caseFor(
   context: Context,
@@ -104,8 +104,7 @@ function caseFor(
   return (
     known.find(isOpen) ??
     known.find(
-      ({ status, resolvedAt = "" }) =>
-        status === "CASE_STATUS_RESOLVED" && Date.now() - Date.parse(resolvedAt as string) < DAY,
+      ({ spam, resolvedAt, closedAt }) => !spam && Date.now() - Date.parse(String(resolvedAt ?? closedAt)) < DAY,
     ) ??
     withoutChannel(context, visitorId, channel)
   );
@@ -157,6 +156,7 @@ function reopen(context: Context, item: CaseJson): CaseJson {
   const open = changeCase(context, item.id!, {
     status,
     resolvedAt: undefined,
+    closedAt: undefined,
     csatAskedAt: undefined,
     reopenCount: (item.reopenCount ?? 0) + 1,
     // Let an assistant answer again after the case was reopened.

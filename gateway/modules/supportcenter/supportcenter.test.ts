@@ -455,6 +455,7 @@ it("answers a merged contact where he wrote last, and gives each his own words b
   const [vera, otavio] = ["31991110009", "31991110010"];
   const [a, b] = [write(vera!, "Bom dia", "Vera"), write(otavio!, "Oi", "Otávio")];
   for (const { id } of [a, b]) await act(camila, id!, "close");
+  later(25 * HOUR);
   const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/visitor-merges", {
     targetId: a.visitorId,
     sourceId: b.visitorId,

@@ -137,8 +137,11 @@ it("closes what the customer leaves unanswered, without a word to him, and never
     "CASE_STATUS_IN_SERVICE",
   ]);
   expect(messagesOf(system).count({ match: { isSystem: false } })).toBe(words);
-  // His next word begins anew.
-  expect(write("Voltei")).not.toBe(silent);
+  // Who answers late goes on with whoever had asked him; spam is over.
+  expect(write("Voltei")).toBe(silent);
+  expect(casesOf(system).get(silent)).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", operatorId: "camila" });
+  await call("camila", `cases/${silent}/close`, { spam: true });
+  expect(write("Promoção")).not.toBe(silent);
 });
 
 it("reaches the telephone of who has no console open, once for what waits", async () => {

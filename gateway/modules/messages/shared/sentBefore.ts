@@ -6,8 +6,9 @@ import { Refusal } from "../../../core/errors.ts";
 /** Within this time, colleagues who send the same have not known of each other. */
 export const JUST_NOW = 5 * 60_000;
 
-/** Links to the same documents may differ each time. */
-const wordsOf = ({ content = "" }: MessageJson) => content.replace(/https?:\/\/[^\s"<]+/g, "");
+/** What it says, and of which version of its document: links to the same may differ each time. */
+const wordsOf = ({ content = "", customFields = {} }: MessageJson) =>
+  `${content.replace(/https?:\/\/[^\s"<]+/g, "")} ${customFields.version ?? ""}`;
 
 /** The message with the name of whoever sends it; refuses one that a colleague has just sent to the same address. */
 export function signed(context: Context, message: MessageJson): MessageJson {
