@@ -800,7 +800,7 @@ it("notes are mailed with their files, in the words and from the account that we
   accounts.create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "zap");
   const byChat = { whatsappNumero: "31977776666", whatsappIntegrationId: "zap" };
   await send(byChat);
-  const both = { ...again, ...byChat, email: "nova@x.example" };
+  const both = { ids: [note.id], tipoDocumento: "nfe", ...byChat, email: "nova@x.example" };
   expect(await outcome(shop.call(shop.as(bia), "POST", "/nfe/envia-xml", both))).toContain("acabou de enviar");
   expect(mailsTo(shop.store, "nova@x.example")).toEqual([]);
   vi.useRealTimers();
