@@ -15,6 +15,7 @@ import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { ExtraCash } from "./extraCash.ts";
 import { GivenSales } from "./givenSales.ts";
 import { Habits } from "./habits.ts";
 import { isRepair, stillOpen } from "./openSales.rules.ts";
@@ -37,6 +38,7 @@ const members = [
   "consumptionControl",
   "cupomAplicado",
   "dataHoraFechamento",
+  "delivery",
   "descontoAplicado",
   "descontoValor",
   "diasGarantia",
@@ -52,6 +54,7 @@ const members = [
   "servicos",
   "totalVisto",
   "userId",
+  "valorFrete",
   "valorSubtotal",
   "valorTotal",
   "vendedor",
@@ -234,6 +237,7 @@ joinWeek({
     // What those take off who read the word of the week is no news to them.
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
     const given = new GivenSales(context, typistOf);
+    const extraCash = new ExtraCash(context, typistOf, from, until);
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
@@ -273,6 +277,7 @@ joinWeek({
       }
       paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
       given.add(sale);
+      extraCash.add(sale);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
@@ -303,6 +308,7 @@ joinWeek({
       ...habits.lines(context, note),
       ...paidLess.lines(context, note),
       ...given.lines(note),
+      ...extraCash.lines(note),
       ...numbers.lines(),
     ].join("\n");
   },

@@ -1,0 +1,71 @@
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { openShop } from "../../gainsShop.ts";
+import { postMovement } from "../cash/shared/movements.ts";
+import { ExtraCash } from "./extraCash.ts";
+
+const { shop, boss, hire, note } = await openShop();
+afterAll(() => shop.close());
+afterEach(() => void vi.useRealTimers());
+
+const WEEK = 7 * 86_400_000;
+const cashiers = ["Ana", "Ivo"].map((name) => hire(name, "cashier"));
+
+/** Each week both take back twelve shirts of 120, for which customers take trousers and pay 60 more; Ivo does otherwise from the fourth on. */
+function told(start: number, ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees"): string[] {
+  const lines: string[] = [];
+  for (let week = 0; week < 6; week++) {
+    const [from, until] = [week, week + 1].map((one) => start + one * WEEK) as [number, number];
+    vi.useFakeTimers({ toFake: ["Date"], now: from });
+    const isPaid: [userId: string, difference: number][] = [];
+    for (const who of cashiers)
+      for (let shirt = 0; shirt < 12; shirt++) {
+        const does = who === cashiers[1] && week > 2 ? ivo : "honest";
+        const [userId, key] = [who.user.id!, `${start} ${week} ${who.user.id} ${shirt}`];
+        if (does === "keeps refunds") {
+          const refund = { source: "DEVOLUCAO", sourceId: key, key, tipoPagamento: "DINHEIRO", descricao: "" } as const;
+          postMovement(who, { amount: -120_00, ...refund });
+        } else {
+          boss.records(CartaCreditoSchema).create({ origem: "DEVOLUCAO", origemId: key, valor: 120, userId });
+          isPaid.push([userId, does === "keeps differences" ? 0 : 60]);
+        }
+      }
+    vi.setSystemTime(until);
+    const nameOf = (id = "") => boss.users.find(id)?.name ?? "";
+    const extra = new ExtraCash(boss, nameOf, new Date(from).toISOString(), new Date(until).toISOString());
+    for (const [userId, difference] of isPaid) {
+      const letter = { userId, tipoPagamento: "CARTA CREDITO", situacao: "EFETIVADO", valorPago: 120 };
+      const cash = { id: "cash", tipoPagamento: "DINHEIRO", situacao: "EFETIVADO", valorPago: difference };
+      extra.add({ valorTotal: 120 + difference, pagamentos: [letter, cash] });
+    }
+    for (const who of cashiers)
+      for (let one = 0; one < 12; one++) {
+        const isKept = who === cashiers[1] && week > 2 && ivo === "keeps fees";
+        const cash = {
+          id: "cash",
+          userId: who.user.id,
+          tipoPagamento: "DINHEIRO",
+          situacao: "EFETIVADO",
+          valorPago: 60,
+        };
+        const delivery = { address: { address: "Rua Curitiba" } };
+        extra.add({ valorTotal: 60, valorFrete: isKept ? 0 : 15, delivery, pagamentos: [cash] });
+      }
+    lines.push(...extra.lines(note));
+  }
+  return lines.map((line) => line.replaceAll("\u00a0", " "));
+}
+
+it("names who suddenly gets no differences for exchanges, or gives back cash in place of goods, or brings for nothing", () => {
+  const start = Date.now();
+  expect(told(start, "honest")).toEqual([]);
+  expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
+    "Diferenças de trocas recebidas em dinheiro, por semana: Ivo R$ 0,00 (antes, com tantas devoluções, R$ 720,00)",
+  ]);
+  expect(told(start + 40 * WEEK, "keeps refunds")).toEqual([
+    "Devoluções pagas em dinheiro, por semana: Ivo R$ 1.440,00 (antes, com tantas devoluções, R$ 0,00)",
+  ]);
+  expect(told(start + 60 * WEEK, "keeps fees")).toEqual([
+    "Taxas de entrega recebidas em dinheiro, por semana: Ivo R$ 0,00 (antes, com tantas entregas, R$ 180,00)",
+  ]);
+});

@@ -1,0 +1,134 @@
+/**
+ * Who takes other trousers for a returned shirt pays the difference. A cashier who enters a shirt again keeps it, and one who enters that
+ * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale.
+ * What such things cost or bring in cash is held against his own weeks before. Shops do it differently, and what changes at colleagues'
+ * tills as well is the season's.
+ */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
+import { between } from "../../core/filter.ts";
+import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
+
+/** From so much in each week on, if it is so many times what chance would do with at least so many of them. */
+const [OF_WEEK, BY_CHANCE, FEWEST] = [100_00, 3.5, 5];
+const KNOWN = "gateway.ExtraCash";
+/** So many weeks are held against at least so many before them: a little in each shows only after some. */
+const [WEEKS, FEWEST_BEFORE, MOST_WEEKS] = [[1, 2, 4], 3, 10];
+
+/** Returns or deliveries of a week at somebody's till, and how much cash they have cost: less than nothing if they have brought some. */
+export interface Dealt {
+  count: number;
+  /** What the cash depends on. */
+  worth: number;
+  cost: Cents;
+  /** The sum of the squares of all amounts of cash. */
+  squares: number;
+}
+/** By colleague. */
+export type DealtBy = Record<string, Dealt>;
+
+const kinds = {
+  paid: ["Diferenças de trocas recebidas em dinheiro", "devoluções"],
+  refunded: ["Devoluções pagas em dinheiro", "devoluções"],
+  fees: ["Taxas de entrega recebidas em dinheiro", "entregas"],
+} as const;
+type Kind = keyof typeof kinds;
+type Week = Record<Kind, DealtBy>;
+
+const together = (all: readonly Dealt[]): Dealt => ({
+  count: addCents(all.map(({ count }) => count)),
+  worth: addCents(all.map(({ worth }) => worth)),
+  cost: addCents(all.map(({ cost }) => cost)),
+  squares: all.reduce((sum, { squares }) => sum + squares, 0),
+});
+
+/** How much more they have cost than as many did before. */
+const beyond = (now: Dealt, before: Dealt): Cents =>
+  before.worth ? Math.round(now.cost - (now.worth * before.cost) / before.worth) : 0;
+
+/** What they have cost somebody's till in a week, and would have before, if the difference is neither chance nor the season. */
+export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents; usual: Cents } | undefined {
+  for (const count of WEEKS) {
+    const parted = (one: string) =>
+      [weeks.slice(-count), weeks.slice(0, -count)].map((part) => part.flatMap((all) => all[one] ?? []));
+    const [lately, past] = parted(name) as [Dealt[], Dealt[]];
+    const [now, before] = [together(lately), together(past)];
+    if (past.length < FEWEST_BEFORE) return undefined;
+    if (now.count < FEWEST || before.count < FEWEST) continue;
+    const others = Object.keys(weeks.at(-1)!).filter((one) => one !== name);
+    const season = others.map((one) => {
+      const [own, then] = parted(one).map(together) as [Dealt, Dealt];
+      return own.worth ? beyond(own, then) / own.worth : 0;
+    });
+    const more = Math.round(beyond(now, before) - now.worth * Math.max(0, ...season));
+    const spread = (now.squares + before.squares) / (now.count + before.count);
+    const doubt = Math.sqrt(spread * now.count * (1 + now.count / before.count));
+    if (more >= OF_WEEK * Math.max(2, count) && more > BY_CHANCE * doubt)
+      return { now: Math.round(now.cost / count), usual: Math.round((now.cost - more) / count) };
+  }
+  return undefined;
+}
+
+export class ExtraCash {
+  private readonly context: Context;
+  private readonly nameOf: (id?: string) => string;
+  private readonly week: Week = { paid: {}, refunded: {}, fees: {} };
+
+  /** `nameOf` names those who are to be told of. */
+  constructor(context: Context, nameOf: (id?: string) => string, from: string, until: string) {
+    this.context = context;
+    this.nameOf = nameOf;
+    const conditions = between("createdAt", from, until);
+    const letters = context.records(CartaCreditoSchema).list({ match: { origem: "DEVOLUCAO" }, conditions });
+    for (const { userId, valor } of letters)
+      for (const kind of ["paid", "refunded"] as const) this.put(kind, userId, toCents(valor), 0);
+    const match = { source: "DEVOLUCAO", tipoPagamento: "DINHEIRO" };
+    for (const { userId, valor } of context.records(MovimentoCaixaSchema).list({ match, conditions }))
+      if (Number(valor) < 0) this.put("refunded", userId, -toCents(valor), -toCents(valor));
+  }
+
+  private put(kind: Kind, userId: string | undefined, worth: Cents, cost: Cents): void {
+    const name = this.nameOf(userId);
+    if (!name) return;
+    const known = this.week[kind][name] ?? { count: 0, worth: 0, cost: 0, squares: 0 };
+    this.week[kind][name] = together([known, { count: worth ? 1 : 0, worth, cost, squares: cost ** 2 }]);
+  }
+
+  /** What was paid beside a letter, and for a delivery. For something far dearer than what came back, it is no difference. */
+  add(sale: PedidoJson): void {
+    const payments = sale.pagamentos?.filter(isEffective) ?? [];
+    const byLetter = payments.filter(({ tipoPagamento }) => tipoPagamento === "CARTA CREDITO");
+    const worth = addCents(byLetter.map(({ valorPago }) => toCents(valorPago)));
+    const inCash = payments.filter(isCash);
+    const cash = addCents(inCash.map((payment) => keptCents(sale, payment)));
+    if (worth && cash) this.put("paid", byLetter[0]!.userId, 0, -Math.min(worth, cash));
+    if (cash && sale.delivery?.address?.address) this.put("fees", inCash[0]!.userId, 1, -toCents(sale.valorFrete));
+  }
+
+  lines(note: Note): string[] {
+    const { context, week } = this;
+    const weeks = [...weeksBefore(context, note, KNOWN, week, MOST_WEEKS), week];
+    const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
+    const lines = (Object.keys(kinds) as Kind[]).flatMap((kind) => {
+      const [what, of] = kinds[kind];
+      const names = Object.keys(week[kind]).flatMap((name) => {
+        const more = costsMore(
+          weeks.map((one) => one[kind]),
+          name,
+        );
+        if (!more || !tellsAgain(told, `${kind} ${name}`, more.now - more.usual)) return [];
+        const [now, usual] = [more.now, more.usual].map((cents) => formataDinheiro(fromCents(Math.abs(cents))));
+        return `${name} ${now} (antes, com tantas ${of}, ${usual})`;
+      });
+      return names.length ? `${what}, por semana: ${someOf(names)}` : [];
+    });
+    note(KNOWN, "told", told);
+    return lines;
+  }
+}
