@@ -156,6 +156,20 @@ describe("a code", () => {
     expect(page.text()).toContain("Confirme que é você");
   });
 
+  it("that was taken though its answer was lost lets the person in at the second try", async () => {
+    auth.login.mockRejectedValueOnce(refusal("TWOFA_REQUIRED")).mockResolvedValue(session);
+    auth.confirmDevice.mockRejectedValueOnce(refusal("NO_RESPONSE")).mockRejectedValue(refusal("CODE_EXPIRED"));
+    await open();
+    await signIn();
+    await page.find("input").setValue("123456");
+    for (const times of [1, 2]) {
+      await page.find("form").trigger("submit");
+      await flushPromises();
+      expect(auth.login).toHaveBeenCalledTimes(times);
+    }
+    expect(router.currentRoute.value.path).toBe("/");
+  });
+
   it("of the app is not mistaken for the e-mailed one", async () => {
     auth.login.mockRejectedValue(refusal("TWOFA_REQUIRED_TOTP"));
     await open();

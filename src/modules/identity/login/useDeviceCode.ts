@@ -20,6 +20,8 @@ interface Steps {
   finish: (answer: AuthLoginResponseJson) => Promise<void>;
   /** Takes a refusal that leads on. */
   goOn: (refusal: unknown) => void;
+  /** Signs in once more with the same e-mail and password. */
+  signInAgain: () => Promise<void>;
 }
 
 /** The code that a device asks for on its first sign-in, from the person's e-mail or authenticator app. */
@@ -29,6 +31,8 @@ export function useDeviceCode(service: AuthService, { errorMsg, successMsg, rese
   const twoFactorCode = ref("");
   const confirming = useWork("", "inPlace");
   const resending = useWork("", "inPlace");
+  /** The code may have been taken although nobody has heard of it: then it is no longer valid, and the device is known. */
+  let isAnswerLost = false;
   /** User name for which the code was sent; the form may hold another one by now. */
   let username = "";
 
@@ -56,6 +60,12 @@ export function useDeviceCode(service: AuthService, { errorMsg, successMsg, rese
   }
 
   function refuse(failure: unknown) {
+    const wasLost = isAnswerLost;
+    isAnswerLost = hasErrorCode(failure, "NO_RESPONSE");
+    if (wasLost && hasErrorCode(failure, "CODE_EXPIRED")) {
+      showTwoFactor.value = false;
+      return steps.signInAgain();
+    }
     if (leadOn.some((code) => hasErrorCode(failure, code))) {
       showTwoFactor.value = false;
       steps.goOn(failure);

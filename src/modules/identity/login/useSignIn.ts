@@ -47,6 +47,7 @@ export function useSignIn(screen: SignInScreen) {
     focus: () => screen.focus("code"),
     finish: finishLogin,
     goOn: (refusal) => refuse(refusal),
+    signInAgain: () => login(),
   });
   const { refuse, showCaptcha, companiesToChoose } = useRefusals(screen, model, messages, {
     askForCode,
