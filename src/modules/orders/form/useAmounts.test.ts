@@ -37,8 +37,11 @@ it("a discount that is typed after a part was paid leaves the one that this paym
     [descontaAoReceber, 30, 35.26],
     [aplicaDesconto, 0, 5.26],
   ] as const) {
-    service.setRecord({ id: "p", situacao: "PENDENTE", descontoValor: 5.26, pagamentos: [pix] } as never);
+    const contract = { number: "4" };
+    service.setRecord({ id: "p", situacao: "PENDENTE", descontoValor: 5.26, pagamentos: [pix], contract } as never);
     await apply(value);
+    // A contract's next months have no such payment.
+    expect(Boolean(service.record.contract!.adjustmentsThisCycleOnly)).toBe(apply === descontaAoReceber);
     expect(service.record.descontoValor).toBe(whole);
   }
 });

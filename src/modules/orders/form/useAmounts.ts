@@ -41,8 +41,8 @@ export function useAmounts(
    * What somebody takes off or adds while he receives a month of a contract is for this month. A discount that the contract has already goes on.
    */
   function forThisMonth(): PedidoJson {
-    const { contract, descontoValor, acrescimoValor } = service.record;
-    const hasLasting = Boolean(toCents(descontoValor) || toCents(acrescimoValor));
+    const { contract, acrescimoValor } = service.record;
+    const hasLasting = Boolean(sellersDiscount(service.record) || toCents(acrescimoValor));
     return contract && !hasLasting ? { contract: { ...contract, adjustmentsThisCycleOnly: true } } : {};
   }
 
