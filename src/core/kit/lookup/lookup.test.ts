@@ -102,6 +102,21 @@ describe("lookup", () => {
     field.unmount();
   });
 
+  it("offers whoever is named so before a customer who has the word in his e-mail", async () => {
+    const [ana, , bruno] = people;
+    find.mockResolvedValueOnce([bruno!]).mockResolvedValueOnce([ana!, bruno!]);
+    const { input, field } = open({ firstFilters: { type: "customer" } });
+    await input.trigger("focus");
+    await input.setValue("ana");
+    await input.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual([
+      "Ana Lima",
+      "Bruno",
+    ]);
+    field.unmount();
+  });
+
   it("keeps a text that names no single record, says so, and lets go of the old one", async () => {
     const { field, input, leave } = open({ modelValue: "Bruno", valueId: "3" });
     await leave("ana");

@@ -49,19 +49,18 @@ export function useLookupSearch(searched: Searched) {
     onlyInWindow.value = !finder;
     if (!finder) return [];
     const { fieldName, filters, firstFilters } = searched;
-    const find = async (more?: AnyRecord) => {
-      const matching: AnyRecord[] = await finder.find({ main: text, limit: LIMIT, ...filters, ...more });
-      // Others have some of the words in a code or an address.
-      const { named = [], others = [] } = Object.groupBy(matching, (record) =>
-        isNamedBy(textOf(record, fieldName), text) ? "named" : "others",
-      );
-      return [...named, ...others];
-    };
+    const find = (more?: AnyRecord): Promise<AnyRecord[]> =>
+      finder.find({ main: text, limit: LIMIT, ...filters, ...more });
     inactive.value = undefined;
     if (!text) return find(firstFilters);
     const [first, all] = await Promise.all([firstFilters ? find(firstFilters) : [], find()]);
     const ids = new Set(first.map(idOf));
-    const records = [...first, ...all.filter((record) => !ids.has(idOf(record)))].slice(0, LIMIT);
+    // Others have some of the words in a code or an address, such as a child in his mother's e-mail: Enter takes the first one.
+    const { named = [], others = [] } = Object.groupBy(
+      [...first, ...all.filter((record) => !ids.has(idOf(record)))],
+      (record) => (isNamedBy(textOf(record, fieldName), text) ? "named" : "others"),
+    );
+    const records = [...named, ...others].slice(0, LIMIT);
     if (!records.length) [inactive.value] = (await finder.findInactive?.({ main: text, limit: 1 })) ?? [];
     return records;
   }
