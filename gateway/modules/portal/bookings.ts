@@ -67,7 +67,12 @@ export function slotsOf(
   });
   return {
     slots,
-    closedReason: closedReason || (slots.length ? "" : "Não há mais horários livres neste dia."),
+    // Why somebody is away, such as ill, is typed for colleagues.
+    closedReason: closedReason
+      ? "Sem atendimento neste dia."
+      : slots.length
+        ? ""
+        : "Não há mais horários livres neste dia.",
     timezone: zoneOf(context, resource.scheduleId),
   };
 }

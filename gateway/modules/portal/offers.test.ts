@@ -338,6 +338,16 @@ describe("an authorization", () => {
       expectedValue,
     });
 
+  it("finds no time while the doctor is away, and does not hear why", async () => {
+    const resources = system.records(ResourceSchema);
+    const doctor = resources.get(ids.resource);
+    resources.update(ids.resource, { ...doctor, exceptions: [{ date: tomorrow, reason: "Doente" }] });
+    const asked = { resourceId: ids.resource, day: tomorrow };
+    const answer = await call<{ closedReason: string }>(customers.ana, "POST", "/portal/slots", asked);
+    expect(answer).toMatchObject({ slots: [], closedReason: "Sem atendimento neste dia." });
+    resources.update(ids.resource, doctor);
+  });
+
   it("is for holders with a valid card, at the prices of the agreement and its doctor, and takes a free time", async () => {
     expect(await outcome(ask(customers.bia, "14:00"))).toContain("Contrate o convênio");
     pay((await takeOut(customers.bia)).contract.id!);
