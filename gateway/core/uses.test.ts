@@ -195,12 +195,9 @@ const outlive: Readonly<Record<string, readonly string[]>> = {
     "supportcenter.crm.CrmConfig operatorUsers[*].userId",
   ],
   "files go with their record": [
-    "produto.Produto media[*].fileId",
     "produto.Produto primaryMedia.fileId",
     "produto.Produto ecommerce.primaryMedia.fileId",
-    "produto.Produto ecommerce.media[*].fileId",
     "servico.Servico ecommerce.primaryMedia.fileId",
-    "servico.Servico ecommerce.media[*].fileId",
   ],
   "it may come back; until then the form shows an empty field": [
     "domain.Domain integrationId",

@@ -9,7 +9,7 @@
 import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
-import { invalid } from "./errors.ts";
+import { invalid, Refusal } from "./errors.ts";
 import { findPath } from "./filter.ts";
 import type { JsonObject } from "./protoJson.ts";
 
@@ -76,7 +76,9 @@ export function demandUnused(context: Context, desc: DescMessage, id: string, co
     return count === 1 ? `${one}${first}` : `${count.toLocaleString("pt-BR")} ${many}, como${first}`;
   });
   if (found.length)
-    throw invalid(
+    throw new Refusal(
+      400,
+      "IN_USE",
       `"${nameOf(record)}" está em uso${company && ` em ${company}`}: ${found.join("; ")}. ${[...remedies].join(" e ")} antes de excluir.`,
     );
 }

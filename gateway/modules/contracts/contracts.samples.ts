@@ -236,7 +236,7 @@ const sample: Sample = (context, size) => {
         ...renewed,
         numero,
         revisao: 1,
-        updatedAt: cycle.createdAt,
+        updatedAt: cycle.dataHoraFechamento ?? cycle.createdAt,
         events: [created],
       });
       context.store.put(PedidoSchema.typeName, context.orgId, { id: cycle.id!, data });

@@ -10,6 +10,7 @@ import { path, rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { demandUnused } from "../../core/uses.ts";
 import {
   dropLeftovers,
   MAX_FILE,
@@ -96,6 +97,7 @@ rule(FileManagerService.method.update, ({ id = "", file = {} }, context) => {
 
 rule(FileManagerService.method.delete, ({ id = "", hard }, context) => {
   findFile(context, id, "exclui");
+  demandUnused(context, FileSchema, id);
   removeFile(context, id, hard);
   return { id };
 });

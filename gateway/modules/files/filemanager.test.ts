@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
@@ -14,6 +15,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { findRegister } from "../../core/schema.ts";
 import "../messages/message.rules.ts";
+import "../products/uses.rules.ts";
 import "./filemanager.rules.ts";
 import { dropLeftovers, MAX_TOTAL } from "./shared/contents.ts";
 import "./ownerFiles.rules.ts";
@@ -80,6 +82,15 @@ it("refuses a damaged content and an address that is none", async () => {
   expect(await create({ link: "https://fotos.example/1.png" }, true)).toMatchObject({
     link: "https://fotos.example/1.png",
   });
+});
+
+it("keeps a picture that a product still shows", async () => {
+  const file = await create({ fileName: "caneca.png", base64Content: Buffer.from("caneca").toString("base64") });
+  const products = clerk.records(ProdutoSchema);
+  const { id = "" } = products.create({ nome: "Caneca", media: [{ fileId: file.id, url: file.link }] });
+  await expect(call("DELETE", `/filemanager/${file.id}`)).rejects.toThrow('o produto "Caneca"');
+  products.hide(id);
+  await call("DELETE", `/filemanager/${file.id}`);
 });
 
 describe("who sees which file", () => {

@@ -296,7 +296,7 @@ class Shop {
       numero,
       produtos,
       revisao: 1,
-      updatedAt: order.createdAt,
+      updatedAt: order.dataHoraFechamento ?? order.createdAt,
       events: [created, ...(order.events ?? [])],
     }) as PedidoJson;
     if (data.respostaClienteInfo?.respondidoEm) data.respostaClienteInfo.versao = versionOf(data);

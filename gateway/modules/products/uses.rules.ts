@@ -5,6 +5,7 @@ import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purch
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -23,6 +24,12 @@ livesOn({ of: ImpressoraSchema, by: CategoriaSchema, at: "impressoraId", words: 
 livesOn({ of: CategoriaSchema, by: ProdutoSchema, at: "categoriaId", words: ["o produto", "produtos"] });
 livesOn({ of: CategoriaSchema, by: ServicoSchema, at: "categoriaId", words: ["o serviço", "serviços"] });
 livesOn({ of: CategoriaSchema, by: DescontoSchema, at: "itens[*].categoriaId", words: ["o desconto", "descontos"] });
+
+// Without their pictures they would stand in the store and in ads as empty frames. Who copies one that has lost its picture may do so.
+const pictures = { of: FileSchema, only: [] };
+for (const at of ["media[*].fileId", "ecommerce.media[*].fileId"])
+  livesOn({ ...pictures, by: ProdutoSchema, at, words: ["o produto", "produtos"] });
+livesOn({ ...pictures, by: ServicoSchema, at: "ecommerce.media[*].fileId", words: ["o serviço", "serviços"] });
 
 livesOn({
   of: GrupoPessoaSchema,

@@ -20,6 +20,7 @@ export const refusalCodes = [
   "HORAS_COMBINADAS",
   "HOURS_BOOKED",
   "INCONSISTENT",
+  "IN_USE",
   "JA_CONTADO",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",

@@ -47,19 +47,25 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     const chosen = selection.value;
     const count = chosen.length;
     if (!count || work.isBusy || !window.confirm(`Excluir ${count} arquivo${count > 1 ? "s" : ""}?`)) return;
+    let failed = "Não foi possível excluir os arquivos.";
     const discard = async () => {
       const results = await Promise.allSettled(chosen.map(({ id }) => service.delete(id)));
       // What a colleague has deleted meanwhile is gone, as asked.
       const failure = results.find(
         (result) => result.status === "rejected" && !hasErrorCode(result.reason, "NOT_FOUND"),
       );
-      if (failure) throw (failure as PromiseRejectedResult).reason;
+      if (failure) {
+        const { reason } = failure as PromiseRejectedResult;
+        // Such as where a picture is still shown.
+        if (hasErrorCode(reason, "IN_USE")) failed += ` ${getErrorMessage(reason)}`;
+        throw reason;
+      }
       files.value = files.value.filter((file) => !chosen.includes(file));
       selection.value = [];
     };
     const isDone = await work.run(discard, {
       done: countOf(count, "excluído"),
-      failed: () => "Não foi possível excluir os arquivos.",
+      failed: () => failed,
     });
     // Some of them are gone: only the server knows which.
     if (!isDone) await load();
