@@ -12,7 +12,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { Context } from "./core/context.ts";
-import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
+import { issueLetter, spendLetter } from "./modules/titles/shared/creditLetters.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { outcome } from "./core/testCompanies.ts";
@@ -163,6 +163,10 @@ it("whoever uses a letter that he has just written is told of, unless somebody h
   boss.records(ApprovalSchema).create({ ...agreed, status: "STATUS_GRANTED" });
   expect(await exchange("agreed")).toEqual([]);
   expect(await exchange("other")).toEqual([expect.stringMatching(/^Micaela: R\$\s689,00 pagos com cartas/)]);
+  // What is left of it could pay a stranger's bill: her exchanges don't hide that.
+  const { id: reference = "" } = issueLetter(micaela, { pessoa: { id, nome: "Nina" }, valor: 749 });
+  for (const amount of [689_00, 60_00]) spendLetter(micaela, { reference, amount, personId: id });
+  expect(toldOf("Micaela")).toContainEqual(expect.stringMatching(/^Micaela: R\$\s60,00 pagos com o resto de cartas/));
 });
 
 it("paid goods that were taken along, and wait for their customer again, are told of", async () => {

@@ -208,8 +208,11 @@ export function spendLetter(
       ({ usuario, valorUtilizado, createdAt = "" }) =>
         usuario === user?.name && Number(valorUtilizado) > 0 && createdAt < startOf(today()),
     );
+    // What an exchange has left of it, its customer may not know of: those who exchange a lot hide nothing behind it.
+    const isRest = isOwn && letter.historico?.some(({ valorUtilizado }) => Number(valorUtilizado) > 0);
+    const letters = isRest ? "o resto de cartas de crédito" : "cartas de crédito";
     if (isOwn || (isKnown && !isTold))
-      tellOfDay(context, ownUses, "pagos com cartas de crédito que o próprio colega emitiu ou já tinha usado", {
+      tellOfDay(context, ownUses, `pagos com ${letters} que o próprio colega emitiu ou já tinha usado`, {
         what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,
         amount,
         actionUrl: `/cartas-credito?id=${letter.id}`,
