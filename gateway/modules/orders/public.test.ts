@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
@@ -298,4 +298,10 @@ it("sends a document by e-mail though a colleague has just sent it by WhatsApp, 
   // What was corrected since is another message, though it costs the same.
   await shop.call(ana, "PUT", `/pedidos/${id}`, { pedido: { obs: "Na cor azul" }, updateMask: { paths: ["obs"] } });
   expect((await send(shop.as(bia))).result).toBe("Documento enviado.");
+  // Who was told of it, and sends it all the same, means it; a double click does not.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
+  for (const _click of [1, 2]) expect(await outcome(send(ana))).toContain("Se ela não chegou, envie de novo");
+  vi.setSystemTime(Date.now() + 10_000);
+  expect((await send(ana)).result).toBe("Documento enviado.");
+  vi.useRealTimers();
 });

@@ -2,6 +2,7 @@
 import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
+import { whileRunning } from "../../../core/starting.ts";
 
 /** Within this time, colleagues who send the same have not known of each other. */
 export const JUST_NOW = 5 * 60_000;
@@ -9,6 +10,21 @@ export const JUST_NOW = 5 * 60_000;
 /** What it says, and of which version of its document: links to the same may differ each time. */
 const wordsOf = ({ content = "", customFields = {} }: MessageJson) =>
   `${content.replace(/https?:\/\/[^\s"<]+/g, "")} ${customFields.version ?? ""}`;
+
+/** Until then it is the second click of a double click. */
+const READ = 2000;
+const told = whileRunning(new Map<string, number>());
+
+/** Who has read of a colleague's message, and sends his own all the same, means it: it has not arrived, or the customer asks for it again. */
+function knowsOf(userId: string, messageId: string): boolean {
+  const key = `${userId} ${messageId}`;
+  const since = told.get(key);
+  if (since === undefined) {
+    if (told.size > 1000) told.clear();
+    told.set(key, Date.now());
+  }
+  return since !== undefined && Date.now() - since > READ;
+}
 
 /** The message with the name of whoever sends it; refuses one that a colleague has just sent to the same address. */
 export function signed(context: Context, message: MessageJson): MessageJson {
@@ -29,11 +45,11 @@ export function signed(context: Context, message: MessageJson): MessageJson {
         participantIds?.join() === message.participantIds?.join() &&
         wordsOf(sent) === wordsOf(message),
     );
-  if (twin)
+  if (twin && !knowsOf(user.id!, twin.id!))
     throw new Refusal(
       409,
       "JA_ENVIADO",
-      `${twin.creatorName} acabou de enviar esta mensagem para ${message.participantIds?.join(", ")}.`,
+      `${twin.creatorName} acabou de enviar esta mensagem para ${message.participantIds?.join(", ")}. Se ela não chegou, envie de novo.`,
     );
   return { ...message, creatorId: user.id, creatorName: user.name };
 }
