@@ -107,6 +107,8 @@ it("closes a sale with card and cash, gives change, and opens it again with the 
   expect([paid.pedido!.situacao, paid.troco]).toEqual(["FECHADO", 38.5]);
   // The answer was lost, and the page asks again.
   expect((await pay(id, [{ id: "b", formaPagamentoId: "cash", valorPago: 100 }])).pedido!.pagamentos).toHaveLength(2);
+  // So does that of the colleague who has taken the card: the change is for who has paid in cash.
+  expect((await pay(id, [{ id: "a", formaPagamentoId: "debit", valorPago: 60 }])).troco ?? 0).toBe(0);
   expect(await outcome(add(id, "3", { produtoId: "cafe" }))).toMatch("já está fechado");
   const open = await post(`/${id}/payments/a/cancel`, { reason: "Cartão errado" });
   expect([open.situacao, open.divida, open.valorTotalPago]).toEqual(["PENDENTE", 60, 61.5]);

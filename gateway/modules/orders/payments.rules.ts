@@ -422,12 +422,14 @@ rule(
       const take = (order: PedidoJson) => withPayments(context, order, payments, skipFinancialPostings);
       const pedido = changeOrder(context, parentId, take, { right: null });
       const stored = payments.map(({ id }) => paymentOf(pedido, id));
-      const [given, kept] = [payments, stored].map((list) => toCents(sum(list.map((payment) => payment?.valorPago))));
+      const given = toCents(sum(payments.map(({ valorPago }) => valorPago)));
+      // A colleague's cash may have closed the sale before a retry: its change is not this payer's.
+      const kept = stored.reduce((cents, payment) => cents + (payment ? keptCents(pedido, payment) : 0), 0);
       return {
         pedido: withCredit(context, [pedido])[0],
         pagamento: stored[0],
         pedidos: [pedido],
-        troco: fromCents(changeCents(pedido) + given! - kept!),
+        troco: fromCents(given - kept),
       };
     });
   },
