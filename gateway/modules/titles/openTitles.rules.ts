@@ -1,6 +1,7 @@
 /** A report with the open debts of a customer. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { knownNumber } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -42,7 +43,8 @@ definePlanReport({
     if (!lines.length) return undefined;
     return letterOfAmounts(context, customer, {
       subject: "Suas contas em aberto",
-      intro: "Estas são as suas contas em aberto hoje:",
+      // By WhatsApp it may leave hours later, and any letter is read later.
+      intro: `Estas são as suas contas em aberto em ${formatDatetime(new Date(), "DD/MM/YYYY")}:`,
       lines,
     });
   },
