@@ -96,7 +96,7 @@ function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: st
     const titleOf = (count: number) =>
       count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;
     countOfDay(context, lost, { about: sellerId, names, titleOf }, formers);
-  } else if (sellerId && isSeller() && !context.can(COMMISSION_RIGHT)) {
+  } else if (sellerId && (former || isSeller()) && !context.can(COMMISSION_RIGHT)) {
     const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
     const titleOf = (count: number) =>
       `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
