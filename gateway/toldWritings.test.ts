@@ -76,6 +76,32 @@ it("who writes to as many customers every day is told of on the first days, and 
   expect(called).toEqual([true, true, true, false, false, true]);
 });
 
+it("whoever tells customers to pay into an account that isn't the company's stands in the word of the week, once for each", async () => {
+  const nadir = hire("Nadir");
+  const chavePix = "11.222.333/0001-81";
+  boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix } } });
+  const write = (content: string, address: string) =>
+    post(nadir, "/messages/send", {
+      messages: [{ channel: "CHANNEL_EMAIL", participantIds: [address], title: "Pedido", content }],
+    });
+  const codeOf = (key: string) =>
+    `00020126360014BR.GOV.BCB.PIX01${key.length}${key}520400005303986540510.005802BR5905Nadir6009SAO PAULO62070503***6304A1B2`;
+  for (const text of [
+    "Pode fazer o Pix na chave 11.222.333/0001-81",
+    `Pix copia e cola: ${codeOf("11222333000181")}`,
+    "Pague o boleto 34191.79001 01043.510047 91020.150008 1 84410026000",
+    "Seu pedido chegou, ligue para 31 98888-7777",
+  ])
+    await write(text, "rita@x.example");
+  await write("Devolvemos R$ 20,00 por Pix na sua chave rita@x.example", "rita@x.example");
+  expect(toldOf("Nadir")).toEqual([]);
+  await write("São R$ 350,00. Pode fazer o Pix na chave 31 95555-1111", "rita@x.example");
+  await write(`Pix copia e cola: ${codeOf("+5531955551111")}`, "joana@x.example");
+  expect(toldOf("Nadir")).toEqual(["Nadir pediu pagamento em 31955551111 a 2 clientes hoje"]);
+});
+
 it("a number that somebody types into the documents of many customers counts as written to them", async () => {
   const saul = hire("Saul");
   const offer = async (number: number, previsaoEntregaDescricao: string) => {

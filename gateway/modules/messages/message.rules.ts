@@ -16,6 +16,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { MOST_OF_PAGE, tellTakenAlong } from "../../core/takenAlong.ts";
 import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
+import { tellToldToPay } from "../orders/shared/toldToPay.ts";
 import { demandOwnName, noteWritten } from "./shared/writtenToMany.ts";
 
 /** A page of items, with the token for the next one. */
@@ -192,6 +193,8 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
     messages.map((message) => signed(context, message)),
   );
   const [{ integrationId, integrationName, status }] = sent;
+  for (const { title = "", content = "", participantIds = [] } of sent)
+    tellToldToPay(context, `${title}\n${content}`, participantIds);
   const texts = sent.filter(({ channel }) => channel === "CHANNEL_SMS");
   noteWritten(
     context,

@@ -13,6 +13,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
+import { tellToldToPay } from "../orders/shared/toldToPay.ts";
 import { agentFor } from "./assistant.ts";
 import {
   type Author,
@@ -93,6 +94,8 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
     if (!(Date.parse(item.lastVisitorMessageAt ?? "") > Date.now() - ANSWER_TIME)) noteWrittenTo(context, item);
     const { id = "", name = "" } = context.user;
     if (item.operatorId || !answer.asAssistant) item = stepIn(context, item, { id, name });
+    const { visitorPhone = "", visitorEmail = "", visitorName = "" } = item;
+    tellToldToPay(context, answer.content ?? "", [visitorPhone || visitorEmail || visitorName]);
     const use = answer.aiSuggestionUse ?? 0;
     const { message } = answerCustomer(context, item, {
       ...answer,
