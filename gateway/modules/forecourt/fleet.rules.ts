@@ -50,7 +50,8 @@ function demandInvoice(
   const agreement = agreementOf(context, order.pessoa?.id);
   if (!agreement?.ativo || !agreement.formaPagamentoId || agreement.formaPagamentoId === formaPagamentoId) return;
   if (!isOnCredit(tipoPagamento) || order.importado || !order.produtos?.some(isFuelLine)) return;
-  if (context.can("posto.convenio.altera")) return;
+  // Money that has come from afar, such as by a boleto, is never refused.
+  if (!context.caller.user || context.can("posto.convenio.altera")) return;
   throw invalid(
     `${order.pessoa?.nome} abastece a prazo pelo convênio. Receba em ${agreement.formaPagamentoNome || "sua forma de pagamento"}, para entrar na fatura.`,
     "formaPagamentoId",

@@ -26,6 +26,8 @@ import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { changeOrder } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { tellUnsoldFuel } from "./unsold.rules.ts";
 
@@ -495,6 +497,13 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
     "jair",
   );
   expect(await loose(station.as("jair", "posto"))).toContain("Vale Cargas abastece a prazo pelo convênio");
+  // His own boleto, which the bank has received, pays it all the same.
+  const bank = new Context(station.store, { orgId: "posto" });
+  const slip = ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" });
+  const { id: filled = "", valorTotal: valorPago } = await fleetSale(ana, 1, 1600);
+  const paid = { formaPagamentoId: slip.id, tipoPagamento: "BOLETO", valorPago };
+  const take = (order: PedidoJson) => receivePayments(bank, order, [paid]);
+  expect(changeOrder(bank, filled, take, { right: null }).situacao).toBe("FECHADO");
   // Nobody can pay by an agreement that was switched off.
   const { exigeKm: _, ...lax } = agreement;
   agreements.update(agreement.id!, { ...lax, ativo: false });
