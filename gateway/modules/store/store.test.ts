@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
@@ -30,6 +30,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { forgetPace } from "../../core/access/attempts.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { openCustomerSession, readCustomerSession } from "../../core/access/customers.ts";
@@ -169,6 +170,8 @@ beforeAll(async () => {
   store = (await staff<{ ecommerce: EcommerceJson }>("POST", "/ecommerce", { ecommerce: record })).ecommerce;
 });
 afterAll(() => shop.close());
+// All buyers of these tests come from one address.
+beforeEach(() => forgetPace("carts loja 10.0.0.1"));
 let apron: ProdutoJson;
 
 const shipping = (cart: CartJson) =>
