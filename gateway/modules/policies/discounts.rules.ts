@@ -1,6 +1,5 @@
 /** Discount rules: their register, queries before a sale, and their effect on sales documents. */
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
-import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import {
   DescontoSchema,
   DescontoService,
@@ -24,7 +23,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
 import { digest } from "../../core/digest.ts";
-import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
+import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandOpen, orders } from "../orders/shared/orders.ts";
@@ -172,13 +171,8 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
   if (isAgreed && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
   const recordId = stored?.id ?? `${NEW}${next.nome}`;
   const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto${more ? ", com as outras que se somam a ela" : ""}, acima do máximo da empresa (${percentText(limit)}).`;
-  demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit, parte } });
-  const grant = context.can(CEILING)
-    ? undefined
-    : context
-        .records(ApprovalSchema)
-        .list({ match: { status: "STATUS_GRANTED", userId: context.user.id, type: CEILING, recordId } })
-        .find((approval) => !isExpired(approval));
+  const scope = { percentual: percent, limite: limit, parte };
+  const grant = demandApproval(context, { type: CEILING, recordId, reason, scope });
   return {
     ...plain,
     autorizadoAcimaDoTeto: true,

@@ -106,16 +106,21 @@ const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]):
     ([what, price]) => price <= ((granted as Measures | undefined)?.precos?.[what] ?? -Infinity),
   );
 
-/** Passes for users who may decide themselves or have a valid approval; all others are told to ask. */
-export function demandApproval(context: Context, { type, recordId, reason, scope, isSpent }: ApprovalDemand): void {
-  if (context.canKey(type)) return;
+/**
+ * Passes for users who may decide themselves or have a valid approval, which it returns; all others are told to ask.
+ */
+export function demandApproval(
+  context: Context,
+  { type, recordId, reason, scope, isSpent }: ApprovalDemand,
+): ApprovalJson | undefined {
+  if (context.canKey(type)) return undefined;
   const match = { status: "STATUS_GRANTED", userId: context.user.id, type, recordId } as const;
   const approvals = context.records(ApprovalSchema);
   const grant = approvals.list({ match }).find((one) => !isExpired(one) && covers(one.scope, scope));
   if (grant) {
     const usado = sum([Number((grant.scope as Measures | undefined)?.usado ?? 0), scope?.valor]);
     if (isSpent) approvals.update(grant.id!, { ...grant, scope: { ...grant.scope, usado } }, { version: false });
-    return;
+    return grant;
   }
   const facts = approvalKinds.get(type)!.describe(recordId, context);
   throw refusal(context, type, recordId, { ...facts, reason, scope: { ...facts.scope, ...scope } as Scope });
