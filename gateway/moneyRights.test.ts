@@ -670,14 +670,14 @@ it("neither an item entered anew nor customers without a seller bring a commissi
   });
   await post(salesman, "/pessoas", { id: lonely.id, person: { ...lonely, cliente } }, "PUT");
   expect((await inbox(boss)).filter((title) => / agora (é|são) de Bruno$/.test(title)).sort()).toEqual([
-    "1 cliente de Zeca agora é de Bruno",
+    "1 cliente de outro vendedor agora é de Bruno",
     "4 clientes sem vendedor agora são de Bruno",
   ]);
   people.remove(own.id!);
   // Nor does whoever is no seller himself give a friend the customers of one who doesn't use the system.
   const { id: hers = "" } = people.create({ name: "Ivone", cliente: { vendedorId: gone.id } });
   await post(salesman, "/pessoas/batch-update", { filter: { ids: [hers] }, seller: { id: vera.id } });
-  expect(await inbox(boss)).toContain("1 cliente de Zeca agora é de Vera");
+  expect(await inbox(boss)).toContain("1 cliente de outro vendedor agora é de Vera");
 });
 
 it("only an authorization has the prices of an agreement", async () => {

@@ -97,9 +97,12 @@ function tell(store: Store, { org, authorId, former = "" }: Change, sellerId: st
       count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;
     countOfDay(context, lost, { about: sellerId, names, titleOf }, formers);
   } else if (sellerId && (former || isSeller()) && !context.can(COMMISSION_RIGHT)) {
-    const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
+    // Whoever deals out the customers of many sellers is told of once.
+    const kindOf = (count: number) =>
+      former ? (count === 1 ? "de outro vendedor" : "de outros vendedores") : "sem vendedor";
     const titleOf = (count: number) =>
-      `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
-    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, callsFrom: 2 });
+      `${countText(count, "cliente", "clientes")} ${kindOf(count)} agora ${count === 1 ? "é" : "são"} de ${seller}`;
+    const theirs = names.map((name) => (former ? `${name} (de ${nameOf(former) ?? "quem saiu"})` : name));
+    countOfDay(context, claimed, { about: `${Boolean(former)} ${sellerId}`, names: theirs, titleOf, callsFrom: 2 });
   }
 }
