@@ -498,6 +498,27 @@ it.each([true, false])("what is kept of a cancelled deposit is there once, typed
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 40_00]);
 });
 
+it.each([
+  ["here", 0],
+  ["here", 300],
+  ["at the till", 0],
+  ["at the till", 300],
+])("what goes back of a package that was paid %s counts once, with %d for what was used", async (where, used) => {
+  const [bank, till] = [makeBank(), makeBank()];
+  const place = where === "here" ? bank : till;
+  const paid = { source: "PEDIDO", tipoPagamento: "PIX", pessoaId: "hugo", pessoaNome: "Hugo Melo" } as const;
+  const whole = place.books(10, 750, { ...paid, sourceId: newId() });
+  await bank.says([10, 750, "PIX RECEBIDO HUGO MELO"]);
+  for (const { id } of await bank.lines("PENDENTE")) expect(await bank.launches(id, "SIM")).toBe("done");
+  reverseMovement(ana, whole.id!, "Cliente desistiu");
+  if (used) place.books(0, used, { ...paid, sourceId: newId() });
+  await bank.says([0, used - 750, "PIX ENVIADO HUGO MELO"]);
+  const [back] = await bank.lines("PENDENTE");
+  expect(await bank.launches(back!.id)).toMatch(/já estão em/);
+  expect(await bank.launches(back!.id, "SIM")).toBe("done");
+  expect([bank.balance(), till.balance(), (await bank.lines("PENDENTE")).length]).toEqual([used * 100, 0, 0]);
+});
+
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();
   const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));

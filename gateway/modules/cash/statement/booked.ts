@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -11,6 +11,7 @@ import { newId } from "../../../core/records.ts";
 import { around } from "../shared/balances.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
+import { isStanding } from "../shared/movements.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
@@ -140,6 +141,49 @@ export const inSum: Recogniser = (asked) => {
       agree: () => match(context, ...group!),
     }
   );
+};
+
+/**
+ * What was given back in another account, such as a till, less what its customer has paid there anew: who breaks off a package of ten sessions pays
+ * those that he had.
+ */
+export const lessPaidAnew: Recogniser = (asked) => {
+  const { context, line, isIncome } = asked;
+  if (isIncome) return undefined;
+  const movements = context.records(MovimentoCaixaSchema);
+  const isOpen = (one: MovimentoCaixaJson) =>
+    one.caixa !== line.caixaId && mayBeHere(context, one, asked.account.tipoMoeda) && !linesOf(context, one).length;
+  const returned = movements
+    .list({
+      match: { source: ["PEDIDO", "TITULO"] },
+      conditions: [
+        ...around([line.data!], WIDE.movement, TWIN_DAYS),
+        { fieldName: "valor", operator: "LT", value: String(line.valor) },
+      ],
+    })
+    .filter(({ reversesId, pessoaId }) => reversesId && pessoaId);
+  for (const back of ofSender(context, line, returned, ({ pessoaNome }) => pessoaNome)) {
+    if (!isOpen(back) || !mayStand(context, back)) continue;
+    const valor = fromCents(toCents(line.valor) - toCents(back.valor));
+    const paid = movements
+      .list({
+        match: { pessoaId: back.pessoaId, caixa: back.caixa, valor },
+        conditions: around([back.createdAt!], TWIN_DAYS),
+      })
+      .find((one) => isStanding(one) && isOpen(one));
+    if (!paid) continue;
+    const both = [back, paid];
+    const texts = both.map((one) => `${one.descricao} de ${asked.money(Math.abs(toCents(one.valor)))}`);
+    return {
+      question: bookedIn(asked, back.caixaNome, texts.join(", menos "), onDay(back.createdAt)),
+      about: both.map(({ id }) => id),
+      agree() {
+        const here = both.map((one) => bringHere(context, { ...line, valor: one.valor }, one).id!);
+        asked.match({ movimentoCaixaIds: here });
+      },
+    };
+  }
+  return undefined;
 };
 
 /** What was given back already, or what had come before that. */

@@ -23,7 +23,7 @@ import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
 import { dayNumber, NEAR } from "./reach.ts";
-import { MOVED } from "./takingBack.ts";
+import { MOVED, movedHere } from "./takingBack.ts";
 
 export function* counterparts(
   context: Context,
@@ -64,7 +64,8 @@ export function mayStand(context: Context, movement: MovimentoCaixaJson): boolea
   if (isCorrection(context, movement) || wasOtherMoney(context, movement)) return false;
   const other = movement.reversedById || movement.reversesId;
   const counter = other && context.records(MovimentoCaixaSchema).find(other);
-  return !counter || linesOf(context, counter).length > 0;
+  // Pix that was entered in a till stands for its line by the movement that has brought it to the bank.
+  return !counter || linesOf(context, counter).length > 0 || movedHere(context, counter.id!).length > 0;
 }
 
 /** What stands in the line's account some days around it, the earliest first, but for what an earlier match of the line has booked. */
