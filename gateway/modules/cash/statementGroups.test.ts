@@ -519,6 +519,17 @@ it.each([
   expect([bank.balance(), till.balance(), (await bank.lines("PENDENTE")).length]).toEqual([used * 100, 0, 0]);
 });
 
+it("shares that were paid together from the till are one line of the bank, and no new expense", async () => {
+  const [bank, till] = [makeBank(), makeBank()];
+  const share = { tipoPagamento: "PIX", pessoaId: "marina", pessoaNome: "Marina Costa" };
+  for (const amount of [-300, -300, -36]) till.books(0, amount, share);
+  await bank.says([0, -636, "PIX ENVIADO MARINA COSTA"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/R\$.636,00 já estão em/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([bank.balance(), till.balance()]).toEqual([-636_00, 0]);
+});
+
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();
   const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));

@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -11,9 +11,8 @@ import { newId } from "../../../core/records.ts";
 import { around } from "../shared/balances.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
-import { isStanding } from "../shared/movements.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
@@ -144,46 +143,33 @@ export const inSum: Recogniser = (asked) => {
 };
 
 /**
- * What was given back in another account, such as a till, less what its customer has paid there anew: who breaks off a package of ten sessions pays
- * those that he had.
+ * Several movements of the line's sender in another account, such as a till: shares that were paid together, or what went back of a package of ten
+ * sessions, less those that its customer has had.
  */
-export const lessPaidAnew: Recogniser = (asked) => {
-  const { context, line, isIncome } = asked;
-  if (isIncome) return undefined;
-  const movements = context.records(MovimentoCaixaSchema);
-  const isOpen = (one: MovimentoCaixaJson) =>
-    one.caixa !== line.caixaId && mayBeHere(context, one, asked.account.tipoMoeda) && !linesOf(context, one).length;
-  const returned = movements
-    .list({
-      match: { source: ["PEDIDO", "TITULO"] },
-      conditions: [
-        ...around([line.data!], WIDE.movement, TWIN_DAYS),
-        { fieldName: "valor", operator: "LT", value: String(line.valor) },
-      ],
-    })
-    .filter(({ reversesId, pessoaId }) => reversesId && pessoaId);
-  for (const back of ofSender(context, line, returned, ({ pessoaNome }) => pessoaNome)) {
-    if (!isOpen(back) || !mayStand(context, back)) continue;
-    const valor = fromCents(toCents(line.valor) - toCents(back.valor));
-    const paid = movements
-      .list({
-        match: { pessoaId: back.pessoaId, caixa: back.caixa, valor },
-        conditions: around([back.createdAt!], TWIN_DAYS),
-      })
-      .find((one) => isStanding(one) && isOpen(one));
-    if (!paid) continue;
-    const both = [back, paid];
-    const texts = both.map((one) => `${one.descricao} de ${asked.money(Math.abs(toCents(one.valor)))}`);
-    return {
-      question: bookedIn(asked, back.caixaNome, texts.join(", menos "), onDay(back.createdAt)),
-      about: both.map(({ id }) => id),
-      agree() {
-        const here = both.map((one) => bringHere(context, { ...line, valor: one.valor }, one).id!);
-        asked.match({ movimentoCaixaIds: here });
-      },
-    };
-  }
-  return undefined;
+export const inSumElsewhere: Recogniser = (asked) => {
+  const { context, line, account } = asked;
+  const entered = context
+    .records(MovimentoCaixaSchema)
+    .list({ conditions: around([line.data!], TWIN_DAYS, TWIN_DAYS) })
+    .filter(({ caixa, aReceber, pessoaNome }) => caixa !== line.caixaId && !aReceber && pessoaNome);
+  const own = ofSender(context, line, entered, ({ pessoaNome }) => pessoaNome).filter(
+    (one) => mayBeHere(context, one, account.tipoMoeda) && mayStand(context, one) && !linesOf(context, one).length,
+  );
+  const ofOne = [...Map.groupBy(own, ({ caixa, pessoaNome }) => `${caixa} ${pessoaNome}`).values()];
+  const ofDays = ofOne.flatMap((all) => [...Map.groupBy(all, ({ createdAt }) => dayOf(createdAt!)).values()]);
+  const all = [...ofDays, ...ofOne].find(
+    (some) => some.length > 1 && toCents(sum(some.map(({ valor }) => valor))) === toCents(line.valor),
+  );
+  if (!all) return undefined;
+  const texts = all.map(({ descricao, valor }) => `${descricao} (${asked.money(toCents(valor))})`);
+  return {
+    question: bookedIn(asked, all[0]!.caixaNome, listed(texts), onDay(all[0]!.createdAt)),
+    about: all.map(({ id }) => id),
+    agree() {
+      const here = all.map((one) => bringHere(context, { ...line, valor: one.valor }, one).id!);
+      asked.match({ movimentoCaixaIds: here });
+    },
+  };
 };
 
 /** What was given back already, or what had come before that. */

@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
-import { bookedForOther, inSum, lessPaidAnew, takenBack, typedAlready, waitingForLine } from "./booked.ts";
+import { bookedForOther, inSum, inSumElsewhere, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { forgottenThen } from "./enteredLater.ts";
@@ -36,7 +36,7 @@ const always: Weighed = [
   [-9, typedAlready],
   [-8, inSum],
   [-7, takenBack],
-  [-7, lessPaidAnew],
+  [-7, inSumElsewhere],
   [-7, forgottenThen],
   // What the bank's own words say.
   [-6, inVain],
