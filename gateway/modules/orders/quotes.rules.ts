@@ -29,7 +29,8 @@ export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJso
     },
     "PEDIDO_EVENT_TYPE_CONVERTED",
     `Virou ${documentLabel(made)}`,
-    { antes: quote.acompanhamento },
+    // The sale of its rest finds it moved on already.
+    { antes: quote.convertidoParaId ? stageBefore(quote) : quote.acompanhamento },
   );
 
 /** The stage in which the quote was before its sale had moved it on. */

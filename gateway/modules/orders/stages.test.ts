@@ -280,3 +280,18 @@ it("a quote whose sale was cancelled is back in the stage from which it was sold
   expect(await read(id)).toMatchObject({ situacao: "PENDENTE", acompanhamento: { id: "orc-enviado" } });
   expect(messagesOf(id)).toBe(1);
 });
+
+it("a quote that was sold in two parts is back in its stage once both were cancelled", async () => {
+  const sell = () =>
+    shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+      type: "TIPO_MOVIMENTACAO_PEDIDO",
+    });
+  const id = await order({ tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 2 }] });
+  await move(id, { acompanhamentoId: "orc-enviado" });
+  const { pedido: first } = await sell();
+  const [line] = first.produtos!;
+  await shop.call(ana, "PUT", `/pedidos/${first.id}/produtos/${line!.id}`, { product: { ...line, quantidade: 1 } });
+  const { pedido: rest } = await sell();
+  for (const sale of [first, rest]) await shop.call(ana, "POST", `/pedidos/${sale.id}/cancel`, { reason: "Desistiu" });
+  expect(await read(id)).toMatchObject({ situacao: "PENDENTE", acompanhamento: { id: "orc-enviado" } });
+});
