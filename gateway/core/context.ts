@@ -133,8 +133,9 @@ export class Context {
     };
   }
 
+  /** Whether a user is signed in who has the permission; the system's own work and visitors go on without it. */
   can(permission: Permission | "*"): boolean {
-    return this.canKey(permission);
+    return this.caller.user !== undefined && this.canKey(permission);
   }
 
   demand(permission: Permission): void {

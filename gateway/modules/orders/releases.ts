@@ -179,7 +179,7 @@ function agreedWith(context: Context, { id = "", pessoa = {} }: PedidoJson): str
 /** Refuses until an entitled user has approved discounts beyond the limits. `before` is the stored document. */
 export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { next, limits, excess } = judged(context, order, before);
-  if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT_RIGHT))) return;
+  if (!exceeds(excess) || context.can(DISCOUNT_RIGHT)) return;
   const label = documentLabel(order);
   // A customer who pays online cannot ask anybody for approval.
   if (!context.caller.user)

@@ -356,7 +356,7 @@ function demandLending(context: Context, { tipo }: PedidoJson, line: PedidoProdu
     stored.comodato &&
     goodsOf(stored) === goodsOf(line) &&
     Number(line.quantidade ?? 0) <= Number(stored.quantidade ?? 0);
-  if (isKept || tipo === "TIPO_CONTRACT" || (context.caller.user && context.can(LENDING_RIGHT))) return;
+  if (isKept || tipo === "TIPO_CONTRACT" || context.can(LENDING_RIGHT)) return;
   throw forbidden(
     "Você não pode emprestar itens em comodato. Venda o item, ou peça a quem cuida das custódias.",
     LENDING_RIGHT,
@@ -381,7 +381,7 @@ export function demandPriceRight(
   // Unknown services have only the typed price.
   const isKnown =
     Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
-  if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
+  if ((isKnown && (!listed || price === listed)) || context.can(PRICE_RIGHT)) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
   throw forbidden(
     `Você não pode alterar preços${isKnown ? `: "${name}" custa ${unitPriceText(listed)}` : ` nem vender "${name}", que não está no cadastro`}.`,

@@ -444,7 +444,7 @@ export function isPaidUp(order: PedidoJson): boolean {
  * has become cheaper since. His money is booked, and the sale closes with the release.
  */
 function awaitsRelease(context: Context, order: PedidoJson): boolean {
-  if (context.caller.user && context.can(DISCOUNT_RIGHT)) return false;
+  if (context.can(DISCOUNT_RIGHT)) return false;
   return exceeds(unreleased(order, limitsOfOrder(order, salesSettings(context))));
 }
 

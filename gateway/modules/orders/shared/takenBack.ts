@@ -32,7 +32,7 @@ const ofOwnCode = defineEvent({
 export function tellTakenBack(context: Context, entry: DayEntry): void {
   const of = "em devoluções, descontos e retiradas";
   tellOfDay(context, event, of, entry);
-  if (context.caller.session?.isByCode && !context.can(permission)) tellOfDay(context, ofOwnCode, of, entry);
+  if (!context.can(permission)) tellOfDay(context, ofOwnCode, of, entry);
 }
 
 const ofWeek = defineEvent({
