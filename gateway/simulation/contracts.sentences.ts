@@ -1,5 +1,5 @@
 import { dayOf } from "../../src/core/money/days.ts";
-import { beginOf, contracts, isStopped, monthsOf, owedFor } from "./contracts.ts";
+import { beginOf, contracts, endOf, isStopped, monthsOf, owedFor } from "./contracts.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
 
@@ -12,7 +12,7 @@ export const contractMonths = sentence(
       const about = `${customer}'s contract of ${start}`;
       const months = await monthsOf(town, contract);
       const ends = months.map((month) => dayOf(month.contract!.recurrenceDueDate!));
-      compare(about, months.map((_, place) => beginOf(contract, place + 1)).join(), ends.join());
+      compare(about, months.map((_, place) => endOf(contract, place)).join(), ends.join());
       // The next month may be there already, so that it can be paid in time.
       const begun = months.filter((_, place) => beginOf(contract, place) <= today).length;
       // After a stop the next one is made at night.

@@ -4,7 +4,7 @@ import type { LoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/re
 import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { importLines, launchLine } from "./bank.ts";
 import { readStatement } from "./bank.steps.ts";
-import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
+import { beginOf, contracts, dayAfter, endOf, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
 import { cents, UNSAID, untold } from "./sales.ts";
 import { codeOnPage, payCode } from "./pay.ts";
@@ -82,6 +82,7 @@ export const beginContract = step<{
       prices: [{ since: start, price: PRICE, food: foodPrice }],
       paid: [],
       stops: [],
+      anew: [],
       rent,
       isOld,
     };
@@ -181,6 +182,7 @@ export const suspendContract = step<{ contract: Contract }>({
   },
 });
 
+/** If a whole month has passed for which nothing was charged, the next one begins today. */
 export const resumeContract = step<{ contract: Contract }>({
   weight: 3,
   draw: (choice, town) => ({
@@ -188,8 +190,11 @@ export const resumeContract = step<{ contract: Contract }>({
   }),
   says: ({ contract }) => `Ana takes up ${nameOf(contract)} again.`,
   take: async ({ contract }, town) => {
+    const today = dayOf(new Date());
+    const month = (await monthsOf(town, contract)).length;
     await setStatus(town, contract, "ACTIVE");
-    contract.stops.at(-1)!.until = dayOf(new Date());
+    contract.stops.at(-1)!.until = today;
+    if (endOf(contract, month) <= today) contract.anew.push({ month, day: today });
   },
 });
 

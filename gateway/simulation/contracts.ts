@@ -1,5 +1,6 @@
 /** Contracts for monthly care: what each month costs, as people have agreed on it. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { addMonths } from "../../src/core/money/dueDates.ts";
 import { perTown, type Customer, type Town } from "./town.ts";
 
 /** Days as "2027-02-01". */
@@ -16,6 +17,8 @@ export interface Contract {
   paid: number[];
   /** Days on which nobody serves; the last ones may go on. */
   stops: { from: Day; until?: Day }[];
+  /** Months that have begun on another day than the usual one, since nobody was served for the whole month before. */
+  anew: { month: number; day: Day }[];
   /** Cents of each month's price that are for a rented jar. */
   rent: number;
   isOver?: boolean;
@@ -31,16 +34,18 @@ const DAY = 24 * 60 * 60_000;
 const noon = (day: Day) => new Date(`${day}T12:00:00Z`);
 export const dayAfter = (day: Day, days: number): Day =>
   new Date(noon(day).getTime() + days * DAY).toISOString().slice(0, 10);
-/** The day on which a month of the contract begins; the first one is 0. */
-export const beginOf = ({ start }: Contract, month: number): Day => {
-  const day = noon(start);
-  day.setUTCMonth(day.getUTCMonth() + month);
-  return day.toISOString().slice(0, 10);
+const dayIn = ({ start, anew }: Contract, month: number, more: number): Day => {
+  const since = anew.findLast((one) => one.month <= month) ?? { month: 0, day: start };
+  return addMonths(since.day, month - since.month + more);
 };
+/** The day on which a month of the contract begins; the first one is 0. */
+export const beginOf = (contract: Contract, month: number): Day => dayIn(contract, month, 0);
+/** The day after its last one. */
+export const endOf = (contract: Contract, month: number): Day => dayIn(contract, month, 1);
 
 /** Each day costs its share of the price that counts on it. Food is handed over at once, however many days are served. */
 function worthOf(contract: Contract, month: number): number {
-  const [begin, end] = [beginOf(contract, month), beginOf(contract, month + 1)];
+  const [begin, end] = [beginOf(contract, month), endOf(contract, month)];
   const days = Math.round((noon(end).getTime() - noon(begin).getTime()) / DAY);
   const priceOn = (day: Day) => contract.prices.findLast(({ since }) => since <= day)!;
   let [sum, food] = [0, 0];

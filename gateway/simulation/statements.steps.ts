@@ -275,9 +275,11 @@ export const readWeek = step<{ all: News[]; isFriends: boolean }>({
       return !news || isAbout(news, descricao);
     });
     await town.call("Ana", "POST", "/conciliacao/conciliar", { itens });
-    for (const line of await open()) {
+    const waiting = await open();
+    const matched = told.filter(({ text }) => !waiting.some(({ descricao }) => descricao === text));
+    for (const line of waiting) {
       // Of two equal payments to one supplier, either line may have found the one that was entered.
-      const news = newsOf(line) ?? told.find((one) => one.cents === cents(line.valor))?.news;
+      const news = newsOf(line) ?? matched.find((one) => one.cents === cents(line.valor))?.news;
       if (news) await answer(town, line, news);
     }
     for (const { news, cents: amount } of told) {
