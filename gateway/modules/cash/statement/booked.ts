@@ -150,8 +150,11 @@ export const inSumElsewhere: Recogniser = (asked) => {
   const { context, line, account } = asked;
   const entered = context
     .records(MovimentoCaixaSchema)
-    .list({ conditions: around([line.data!], TWIN_DAYS, TWIN_DAYS) })
-    .filter(({ caixa, aReceber, pessoaNome }) => caixa !== line.caixaId && !aReceber && pessoaNome);
+    // Nearly all sales of a large shop are to nobody.
+    .list({
+      conditions: [...around([line.data!], TWIN_DAYS, TWIN_DAYS), { fieldName: "pessoaNome", operator: "NOT_NULL" }],
+    })
+    .filter(({ caixa, aReceber }) => caixa !== line.caixaId && !aReceber);
   const own = ofSender(context, line, entered, ({ pessoaNome }) => pessoaNome).filter(
     (one) => mayBeHere(context, one, account.tipoMoeda) && mayStand(context, one) && !linesOf(context, one).length,
   );
