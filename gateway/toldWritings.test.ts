@@ -343,6 +343,8 @@ it("whoever reads all messages at once has the customers' register, and is told 
     messages.create({ type: "MESSAGE_TYPE_NOTICE", participantIds: [`cliente${number}@x.example`] });
   const told = () => mailsTo(shop.store, boss.user.email!).filter(({ subject }) => subject.startsWith("Mara baixou"));
   for (const limit of [50, 100]) await post(mara, "/messages/list", { filter: { limit } });
+  // The dashboard counts them without their addresses.
+  await post(mara, "/messages/list", { filter: { limit: 1000, excludeFields: ["participantIds"] } });
   expect(told()).toEqual([]);
   await post(mara, "/messages/list", {});
   expect(told()).toHaveLength(1);

@@ -60,7 +60,10 @@ rule(MessageService.method.list, (request, context, generic) => {
   const isOpen = ids.length === 0 && (!type || type === "MESSAGE_TYPE_UNSPECIFIED");
   const conditions = [...(filter?.conditions ?? []), ...(isOpen || !context.can(SEE_DEALS) ? [notDeals] : [])];
   const answer = generic({ ...request, filter: { ...filter, conditions } });
-  const { messageList = [] } = answer;
+  const left = new Set(filter?.excludeFields ?? []);
+  const messageList = (answer.messageList ?? []).map((message): MessageJson =>
+    left.size ? Object.fromEntries(Object.entries(message).filter(([name]) => !left.has(name))) : message,
+  );
   // They name customers with their addresses, as the register does.
   if (type !== DEAL && messageList.length > MOST_OF_PAGE) {
     const addresses = new Set(messageList.flatMap(({ participantIds = [] }) => participantIds));
@@ -70,7 +73,7 @@ rule(MessageService.method.list, (request, context, generic) => {
       [...addresses].map((id) => ({ id })),
     );
   }
-  return answer;
+  return { ...answer, messageList };
 });
 
 rule(MessageService.method.get, ({ id = "" }, context) => {

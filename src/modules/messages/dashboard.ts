@@ -3,12 +3,13 @@ import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { type DateValue, formatDatetime, toDate } from "@/core/format/dates";
 import { formataNumero } from "@/core/format/numbers";
 import type { TimelineDay } from "@/modules/messages/metrics";
+import { MOST_RECENT } from "@/modules/messages/shared/MessageService";
 
 const madeAt = (row: MessageJson & { created_at?: DateValue }) =>
   toDate(row.createdAt ?? row.created_at)?.getTime() ?? 0;
 
 export const recentMessages = <Row extends MessageJson>(rows: readonly Row[]): Row[] =>
-  rows.toSorted((a, b) => madeAt(b) - madeAt(a)).slice(0, 10);
+  rows.toSorted((a, b) => madeAt(b) - madeAt(a)).slice(0, MOST_RECENT);
 
 /** Height of a day's bar, in percent. Beside busy days a quiet one can still be seen. */
 export const barHeight = (count: number, most: number): number => (most > 0 ? Math.max(4, (count / most) * 100) : 0);

@@ -16,6 +16,10 @@ export interface MessageRow extends MessageJson {
   failureReason?: string;
 }
 
+/** So many messages a dashboard shows by themselves. */
+export const MOST_RECENT = 10;
+const WORDS = ["participantIds", "participantNames", "title", "content", "interactions", "customFields"];
+
 const readable = (address: string) => (isPhoneNumber(address) ? formatPhone(phoneDigits(address)) : address);
 
 function summaryOf({ participantIds = [], participantNames = [] }: MessageJson): string {
@@ -92,7 +96,10 @@ export class MessageService extends BaseCrudService<MessageRow> {
     return options.find((option) => option.value === value)?.text;
   }
 
-  /** The messages of a period, newest first. Bounds are date-times; an empty one leaves the period open. */
+  /**
+   * The messages of a period, newest first. Bounds are date-times; an empty one leaves the period open. Only the latest have their words and
+   * recipients: whoever reads those of all has the customers' register, and is told of.
+   */
   async listForDashboard({
     from = "",
     to = "",
@@ -106,7 +113,13 @@ export class MessageService extends BaseCrudService<MessageRow> {
       { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from },
       { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LTE", value: to },
     ];
-    return this.crudList({ conditions: bounds.filter(({ value }) => value), limit });
+    const conditions = bounds.filter(({ value }) => value);
+    const [latest, counted] = await Promise.all([
+      this.crudList({ conditions, limit: MOST_RECENT }),
+      this.crudList({ conditions, limit, excludeFields: WORDS }),
+    ]);
+    const whole = new Map(latest.map((message) => [message.id, message]));
+    return counted.map((message) => whole.get(message.id) ?? message);
   }
 
   computeDashboardMetrics = computeDashboardMetrics;
