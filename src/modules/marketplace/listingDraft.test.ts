@@ -18,6 +18,11 @@ it("an ad has price, title and bar code of the product that it offers, not of on
   expect(ad).toMatchObject({ produtoId: "machine", title: "Cafeteira", publishedPrice: 500 });
   expect(rows.map(({ value }) => value)).toEqual(["222", "Azul"]);
   // A size with a price of its own isn't sold for that of its parent.
-  takeProduct(ad, [], offeredVariation(machine, { id: "big", attributes: { Tamanho: "Grande" }, valorUnitario: 900 }));
+  const big = offeredVariation(machine, { id: "big", attributes: { Tamanho: "Grande" }, valorUnitario: 900 });
+  const typed = [
+    { key: "GTIN", value: "222" },
+    { key: "BRAND", value: "Serra" },
+  ];
+  expect(takeProduct(ad, typed, big, true).map(({ value }) => value)).toEqual(["", "Serra"]);
   expect(ad).toMatchObject({ produtoId: "big", title: "Cafeteira - Grande", publishedPrice: 900 });
 });

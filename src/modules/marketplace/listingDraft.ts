@@ -74,8 +74,15 @@ export const offeredVariation = (
 /**
  * Puts a product into an ad. What was typed before any was chosen stays; after that, price, title and codes are those of the
  * product before, and would sell this one as if it were that.
+ * Another size (`isSize`) has the same brand and weight, also where these were typed.
  */
-export function takeProduct(listing: ListingJson, rows: readonly AttributeRow[], product: ProdutoJson): AttributeRow[] {
+export function takeProduct(
+  listing: ListingJson,
+  rows: readonly AttributeRow[],
+  product: ProdutoJson,
+  isSize = false,
+): AttributeRow[] {
+  const isFirst = !listing.produtoId;
   const typed: ListingJson = listing.produtoId ? {} : { ...listing };
   const { produtoId, produtoNome, sku, title, description, publishedPrice, weightKg } = listingOf(product);
   Object.assign(listing, {
@@ -88,7 +95,8 @@ export function takeProduct(listing: ListingJson, rows: readonly AttributeRow[],
     weightKg: typed.weightKg || weightKg,
   });
   const own = proposalsOf(product);
-  return rows.map(({ key, value }) => ({ key, value: own[key] ?? value }));
+  const stays = (key: string) => isFirst || !(key in own) || (isSize && key !== "GTIN");
+  return rows.map(({ key, value }) => ({ key, value: own[key] || (stays(key) ? value : "") }));
 }
 
 /** The rows for a category: typed values stay, also those that it no longer asks for; empty ones take the product's. */
