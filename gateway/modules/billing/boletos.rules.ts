@@ -35,6 +35,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
+import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
@@ -317,8 +318,6 @@ async function drawn(context: Context, group: readonly BoletoJson[]): Promise<[B
   return [[]];
 }
 const idsOf = (list: readonly BoletoJson[]): string[] => list.map(({ id }) => id!);
-
-const JUST_NOW = 5 * 60_000;
 
 /** The colleague who has sent all of these boletos to the same address a moment ago, from the same list. */
 function justSent(context: Context, group: readonly BoletoJson[], to: string): string | undefined {

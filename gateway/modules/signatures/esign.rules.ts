@@ -26,6 +26,7 @@ import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
 import { everyDay } from "../../core/starting.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { addressNow, provenAddress } from "../people/shared/contacts.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
@@ -144,8 +145,6 @@ async function uploaded(context: Context, { title = "", upload }: SendItemJson):
   if (!(await isPdf(context, content))) throw invalid("O arquivo não é um PDF que possa ser assinado.");
   return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
 }
-
-const JUST_NOW = 5 * 60_000;
 
 /** A new envelope replaces the open one of the record, unless somebody has signed that already, or a colleague has sent it just now. */
 function demandUnsigned(context: Context, recordId: string): void {

@@ -15,7 +15,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { quantityText } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
@@ -66,7 +66,6 @@ import {
   OFFLINE,
   takesOffline,
   storeOfOrder,
-  sumText,
   withDocument,
   type Checkout,
 } from "./checkout.ts";
@@ -545,7 +544,7 @@ function tell(context: Context, id: string): void {
   if (!order) return;
   const store = storeOfOrder(context, order);
   const missing = missingGoods(context, order);
-  const total = sumText(toCents(order.valorTotal));
+  const total = formataDinheiro(order.valorTotal);
   const body = [
     order.pessoa?.nome,
     total,
@@ -599,7 +598,7 @@ function tellCancelled(context: Context, order: PedidoJson, before: PedidoJson):
   sendMail(context, {
     to: email,
     subject: `${name}: pedido Nº ${order.numero} cancelado`,
-    text: `${shortGreeting(nome)}. O seu pedido Nº ${order.numero}, de ${sumText(toCents(order.valorTotal))}, foi cancelado.${refund}`,
+    text: `${shortGreeting(nome)}. O seu pedido Nº ${order.numero}, de ${formataDinheiro(order.valorTotal)}, foi cancelado.${refund}`,
     action: { text: "Ver o pedido", path: `/loja/${store.storeSlug}/pedido/${order.id}` },
   });
 }

@@ -14,7 +14,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, split, sum, toCents } from "../../../src/core/money/money.ts";
 import {
   documentType,
   isDocumentType,
@@ -439,6 +439,3 @@ export const demandReady = (context: Context, order: PedidoJson, store: Ecommerc
   );
   if (reason) throw new Refusal(409, "CARRINHO_INCOMPLETO", reason);
 };
-
-export const sumText = (cents: Cents): string =>
-  fromCents(toCents(fromCents(cents))).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });

@@ -10,6 +10,7 @@ import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { placeOf } from "../orders/shared/ownPlace.ts";
 import { withClaimed } from "../people/shared/contacts.ts";
 
 function enter(context: Context, guest: PedidoPessoaJson, cpfCnpj: string): PersonJson {
@@ -21,21 +22,7 @@ function enter(context: Context, guest: PedidoPessoaJson, cpfCnpj: string): Pers
     status: "PERSON_STATUS_ACTIVE",
     tags: joinTags(["customer"], []),
     contacts: email || telefone ? [contact] : [],
-    address: guest.endEndereco
-      ? [
-          {
-            id: newId(),
-            zipCode: guest.endCep,
-            address: guest.endEndereco,
-            number: guest.endNumero,
-            complement: guest.endComplemento,
-            neighborhood: guest.endBairro,
-            city: guest.endCidade,
-            cityCode: guest.endCidadeCodigo,
-            state: guest.endUf,
-          },
-        ]
-      : [],
+    address: guest.endEndereco ? [{ id: newId(), ...placeOf(guest) }] : [],
   });
 }
 

@@ -2,8 +2,9 @@
 import type { DeliveryAddressJson, PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { foldWords, onlyNumber } from "../../../../src/core/format/text.ts";
 
-const placeOf = (pessoa: PedidoPessoaJson = {}): DeliveryAddressJson => ({
-  zipCode: onlyNumber(pessoa.endCep),
+/** The address of a document's customer, as deliveries and the register name its parts. */
+export const placeOf = (pessoa: PedidoPessoaJson = {}) => ({
+  zipCode: pessoa.endCep,
   address: pessoa.endEndereco,
   number: pessoa.endNumero,
   complement: pessoa.endComplemento,
@@ -24,5 +25,5 @@ export function withOwnPlace(order: PedidoJson, before: PedidoJson): PedidoJson 
   const own = placeOf(pessoa);
   const isOwn = keyOf(was) === keyOf(placeOf(before.pessoa));
   if (!isOwn || keyOf(own) === keyOf(was) || keyOf(delivery?.address ?? {}) !== keyOf(was)) return order;
-  return { ...order, delivery: { ...delivery, address: own } };
+  return { ...order, delivery: { ...delivery, address: { ...own, zipCode: onlyNumber(own.zipCode) } } };
 }
