@@ -20,6 +20,8 @@ export interface Piece {
   own: Cents;
   /** The customer's own price table, if it prices the product: offers for other lists and tables are not for him then. */
   table?: string;
+  /** How much less he pays by it than others for the same. */
+  agreed?: Cents;
   /** When the line was ordered, which decides on the offers that apply to it. Missing: now. */
   at?: Date;
 }
@@ -192,9 +194,19 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
   });
 }
 
-/** Discount of one rule. `taken` holds discounts of other rules by line; a rule that cannot be combined skips such lines. */
+/**
+ * Discount of one rule. `taken` holds discounts of other rules by line; a rule that cannot be combined skips such lines. Who has agreed on a lower
+ * price gets what the rule gives beyond it: the better of both, and not the one on top of the other. Coupons were given to him on purpose.
+ */
 export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
-  const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
+  const isOnTop = ({ table = "" }: Piece) => isCoupon(rule) || rule.cumulativo || rule.tabelasPreco?.includes(table);
+  const agreed = new Map(
+    pieces.flatMap((piece) => (piece.agreed && !isOnTop(piece) ? [[piece.id, piece.agreed]] : [])),
+  );
+  const atUsualPrice = (piece: Piece) => ({ ...piece, gross: piece.gross + (agreed.get(piece.id) ?? 0) });
+  const reduced = reducedPieces(rule, agreed.size ? pieces.map(atUsualPrice) : pieces).filter(
+    ({ piece }) => rule.cumulativo || !taken?.get(piece.id),
+  );
   const rest = ({ id, gross, own }: Piece) => Math.max(0, gross - own - (taken?.get(id) ?? 0));
   const cents = new Map<string, Cents>();
   const give = (piece: Piece, part: Cents) =>
@@ -225,6 +237,8 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     plain.forEach((piece, index) => give(piece, parts[index]));
   }
 
+  for (const [id, less] of agreed) if (cents.has(id)) cents.set(id, Math.max(0, cents.get(id)! - less));
+
   const cap = toCents(rule.descontoMaximoValor);
   const ids = [...cents.keys()];
   let parts = [...cents.values()];
@@ -234,7 +248,12 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   const percents = reduced
     .filter(
       ({ piece, entry }) =>
-        !isCapped && !entry?.discountValue && !entry?.pagas && (entry || !inMoney) && !taken?.get(piece.id),
+        !isCapped &&
+        !entry?.discountValue &&
+        !entry?.pagas &&
+        (entry || !inMoney) &&
+        !taken?.get(piece.id) &&
+        !agreed.has(piece.id),
     )
     .map((each) => [each.piece.id, percentOfEntry(each)] as const);
   return {

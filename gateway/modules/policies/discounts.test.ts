@@ -760,6 +760,39 @@ it("holds for the prices that a sale has without anybody's choice", async () => 
   ana.records(TabelaPrecoSchema).remove(table.id!);
 });
 
+it("gives who has agreed on a price the better of it and an offer for everybody, and not both", async () => {
+  const table = ana.records(TabelaPrecoSchema).create({
+    nome: "Restaurantes",
+    aplicacao: "APLICACAO_AUTOMATICA",
+    clientes: [{ clienteId: "rita" }],
+    itens: [{ produtoId: "cesta", preco: 180 }],
+  });
+  const itens = [
+    {
+      tipoItem: "TIPO_ITEM_PRODUTO",
+      itemId: "cesta",
+      quantidadeMaiorQue: 10,
+      discountValue: 15,
+      descontoPercentual: 0,
+    },
+  ] as const;
+  const rule = await makeRule({ nome: "Atacado", itens: [...itens] });
+  const total = async (terms: Partial<DescontoJson>, quantidade = 10) => {
+    const desconto = { ...rule, itens: [...itens], ...terms };
+    await shop.call(ana, "PUT", `/descontos/${rule.id}`, { desconto });
+    const produtos = [{ produtoId: "cesta", quantidade }];
+    return (await post("/pedidos", { pedido: { tipo: "ped", produtos, pessoa: { id: "rita" } } })).pedido.valorTotal;
+  };
+  expect([
+    await total({}),
+    await total({ itens: [{ ...itens[0], discountValue: 30 }] }),
+    await total({ itens: [{ ...itens[0], discountValue: 0, descontoPercentual: 15 }] }),
+    await total({ cumulativo: true }),
+    await total({ tabelasPreco: [table.id!] }),
+  ]).toEqual([1800, 1700, 1700, 1650, 1650]);
+  ana.records(TabelaPrecoSchema).remove(table.id!);
+});
+
 it("has a coupon only while it is applied through one", async () => {
   const rule = await makeRule({
     nome: "Amigo",

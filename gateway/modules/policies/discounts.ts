@@ -12,7 +12,7 @@ import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/mon
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { ownTablesOf, priceTablesOf } from "../orders/shared/lines.ts";
+import { ownPricesOf, priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { categoryPaths } from "../products/shared/categoryPaths.ts";
 import {
@@ -271,11 +271,14 @@ export function combine(
   return { coupon: found };
 }
 
-/** The sale with the price tables that it and its lines follow, if a rule is for some of them alone. */
+/** The sale with the price tables that it and its lines follow, and what the customer's own ones take off the usual prices. */
 export function withTables(context: Context, order: PedidoJson, rules: readonly DescontoJson[], sale: Sale): Sale {
-  if (!rules.some(({ tabelasPreco }) => tabelasPreco?.length)) return sale;
-  const tableOf = ownTablesOf(context, order);
-  const pieces = sale.pieces.map((piece) => ({ ...piece, table: tableOf(piece.itemIds.at(-1)) }));
+  if (!rules.length) return sale;
+  const ownPrice = ownPricesOf(context, order);
+  const pieces = sale.pieces.map((piece) => {
+    const { table, less = 0 } = ownPrice(piece.itemIds.at(-1)) ?? {};
+    return { ...piece, table, agreed: lineTotal(less, piece.quantity) };
+  });
   return { ...sale, pieces, priceTables: priceTablesOf(context, order) };
 }
 

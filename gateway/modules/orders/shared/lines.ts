@@ -11,6 +11,7 @@ import { PartnershipServiceSchema } from "#schema/partnershipservice/partnership
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
+import type { TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
 import { hasOwnTerms, isLent } from "../../../../src/modules/orders/shared/lent.ts";
@@ -19,7 +20,12 @@ import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/p
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
-import { isPriceList, precoDaTabela, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import {
+  isPriceList,
+  precoDaTabela,
+  precoDeVenda,
+  resolvePreco,
+} from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
@@ -66,15 +72,24 @@ export function priceTablesOf(context: Context, order: PedidoJson): string[] {
   return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
 }
 
-/** The table, of this customer or his group alone, by which the document charges a product. */
-export function ownTablesOf(context: Context, order: PedidoJson): (productId?: string) => string | undefined {
-  const own = tablesOf(context, pricingIn(context, order).sale).filter(
-    ({ clientes, grupos }) => clientes?.length || grupos?.length,
+/** The table, of this customer or his group alone, by which the document charges a product, and how much less that is than others pay. */
+export function ownPricesOf(
+  context: Context,
+  order: PedidoJson,
+): (productId?: string) => { table: string; less: number } | undefined {
+  const { list, sale } = pricingIn(context, order);
+  const { own = [], others = [] } = Object.groupBy(tablesOf(context, sale), ({ clientes, grupos }) =>
+    clientes?.length || grupos?.length ? "own" : "others",
   );
   const products = context.records(ProdutoSchema);
   return (productId) => {
     const product = own.length && productId ? products.find(productId) : undefined;
-    return product && own.find((table) => precoDaTabela(table, product, parentOf(context, product)).preco > 0)?.id;
+    if (!product) return undefined;
+    const parent = parentOf(context, product);
+    const price = (table: TabelaPrecoJson) => precoDaTabela(table, product, parent).preco;
+    const table = own.find((one) => price(one) > 0);
+    const usual = resolvePreco(others, product, parent).preco || precoDeVenda(product, list, parent);
+    return table && { table: table.id!, less: Math.max(0, round(usual - price(table), 4)) };
   };
 }
 
