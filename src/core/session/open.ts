@@ -45,7 +45,8 @@ function restorePreferences(): boolean {
   try {
     const kept = JSON.parse(localStorage.getItem(preferencesKey()) ?? "null");
     if (!kept) return false;
-    useAppStore().$patch(kept);
+    // As a whole: what another window took away goes here too.
+    useAppStore().$patch((state) => void Object.assign(state, kept));
     return true;
   } catch {
     return false;
@@ -64,6 +65,10 @@ function followSession(appRouter: Router) {
         localStorage.setItem(preferencesKey(), JSON.stringify({ userPreferences, screenPreferences }));
     },
   );
+  // Lists such as favourites and pinned tabs are saved whole: a window that didn't know the other's would undo them.
+  window.addEventListener("storage", ({ key }) => {
+    if (store.isAuthenticated && key === preferencesKey()) restorePreferences();
+  });
   watch(
     () => store.userPreferences,
     (preferences) => {

@@ -24,7 +24,7 @@ export default defineModule({
       right: "financeiro.fechamento_caixa",
       group: "finance",
       description: "O que os operadores contaram, para aceitar ou rejeitar",
-      searchText: "conferência diferença falta sobra",
+      searchText: "fechar conferência diferença falta sobra",
       when: isOpen,
       load: () => import("./FechamentoCaixa.vue"),
     }),

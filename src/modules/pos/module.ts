@@ -28,7 +28,7 @@ export default defineModule({
       group: "sales",
       description: "Ler, receber, dar o troco, próximo",
       alsoCalled: ["Frente de caixa", "Vender"],
-      searchText: "caixa balcão cupom",
+      searchText: "caixa balcão cupom abrir fechar sangria",
       order: 10,
       load: Pdv,
     }),

@@ -9,7 +9,7 @@ export default defineModule({
       icon: "ri-file-chart-line",
       group: "reports",
       description: "Listas e painéis de todos os cadastros",
-      searchText: "imprimir listagem",
+      searchText: "imprimir listagem de vendas estoque financeiro comissões",
       meta: { singleTab: true },
       load: () => import("./Reports.vue"),
     }),
