@@ -2,7 +2,7 @@
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { joinChanges } from "../../../src/core/services/bothChanged.ts";
-import { hasOwnName, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
+import { hasOwnName, reachedId, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
   isActiveStatus,
@@ -140,6 +140,16 @@ function withCertificate(
   };
 }
 
+/** Refuses a second connection to one page or profile: posts would stand there twice. */
+function demandOther(context: Context, facts: IntegrationJson, before: IntegrationJson = {}): void {
+  const reached = reachedId(facts);
+  if (!reached || reached === reachedId(before)) return;
+  const known = connectionsOf(context, facts.service).find((one) => one.id !== before.id && reachedId(one) === reached);
+  if (!known) return;
+  const remedy = isOperational(known) ? "" : " Abra essa conexão e entre por ela.";
+  throw invalid(`Esta conta já está na conexão "${known.name}".${remedy}`, "connectionFieldValues");
+}
+
 const secretNames = (credentials: Credentials) => Object.keys(credentials).sort();
 
 rule(connections.create, async ({ integration = {} }, context) => {
@@ -150,6 +160,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
   const whole = withCertificate(withOwnPhone(underBothNames(facts)), credentials);
   const check = await checkConnection(context, whole, credentials);
   return context.transaction(() => {
+    if (credentials !== parted.brought) demandOther(context, whole);
     const now = new Date().toISOString();
     const { name } = context.user;
     // The first connection becomes the default, unless another one works.
@@ -239,6 +250,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
       : wholeBesideColleagues(context, IntegrationSchema, { ...(integration as JsonObject), id });
     const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, sent, { paths }));
     const received = spendReceipt(context, facts, brought);
+    if (received.credentials !== brought) demandOther(context, received.facts, before);
     const kept = credentialsOf(context, id);
     demandKeyForNewAddress(before, received.facts, kept, received.credentials);
     demandKeyOfEnvironment(before, received.facts, kept, received.credentials);

@@ -178,6 +178,7 @@ it("signs in once, for the user who asked, and keeps two accounts apart", async 
     connectionFieldValues: { page_id: "501", page_name: "Empório" },
   });
   expect(one.connectionFieldValues).not.toHaveProperty("page_access_token");
+  await expect(make({ ...page, tokenInfo: { accessToken: receipt } })).rejects.toThrow('já está na conexão "Empório"');
   const second = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", await signIn("1002"));
   const other = await make({
     ...page,

@@ -84,6 +84,8 @@ export function consent(store: Store, state: string, account: string, challenge:
   const chosen = accountsOf(signIn?.service ?? "").find(({ id }) => id === account);
   if (!signIn || !chosen || digest(signIn.verifier) !== challenge)
     throw invalid("Este pedido de autorização já terminou. Volte ao sistema e comece de novo.");
+  // A second click on the provider's page agrees to the same.
+  if (signIn.code && signIn.account === account) return signIn.code;
   const code = random();
   store.put(STATE, "", { id: state, data: { ...signIn, account, code } as unknown as JsonObject });
   return code;

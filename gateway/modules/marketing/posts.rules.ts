@@ -24,6 +24,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { connectionsOf } from "../integrations/shared/connections.ts";
+import { profileIdOf } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { importDesign, listDesigns, listFolder, newDesign } from "./canva.ts";
 import { reachFigures, takeDown } from "./networks.ts";
@@ -288,13 +289,13 @@ rule(service.listAccounts, (_, context) => ({
   accounts: [...networkByService].flatMap(([key, network]) =>
     connectionsOf(context, key)
       .filter(isOperational)
-      .map(({ id, name, clientId, logoUrl, connectionFieldValues = {} }: IntegrationJson) => ({
-        integrationId: id,
+      .map((connection: IntegrationJson) => ({
+        integrationId: connection.id,
         network,
-        accountId: connectionFieldValues.profile_id ?? connectionFieldValues.profileId ?? clientId ?? "",
-        accountName: name,
+        accountId: profileIdOf(connection) || connection.clientId || "",
+        accountName: connection.name,
         isActive: true,
-        avatarUrl: logoUrl,
+        avatarUrl: connection.logoUrl,
       })),
   ),
 }));

@@ -18,6 +18,7 @@ import { lineTotal, percentOf, toCents } from "../../../src/core/money/money.ts"
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { profileIdOf } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
@@ -80,17 +81,15 @@ const needsVariation = (product: ProdutoJson | undefined): string =>
 const parentOf = (context: Context, { variation }: ProdutoJson): ProdutoJson | undefined =>
   variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : undefined;
 
-const accountOf = ({ connectionFieldValues }: IntegrationJson = {}): string => connectionFieldValues?.profileId ?? "";
-
 /** The working connection for an account: the stored one, or a newer one for the same account. */
 function reaching(context: Context, id = ""): IntegrationJson | undefined {
   const working = connectionsOf(context, CHANNEL).filter(isOperational);
   const own = working.find((one) => one.id === id);
   if (own) return own;
-  const account = accountOf(
+  const account = profileIdOf(
     context.store.get(IntegrationSchema.typeName, context.orgId, id)?.data as IntegrationJson | undefined,
   );
-  return account ? working.find((one) => accountOf(one) === account) : workingConnection(context, CHANNEL);
+  return account ? working.find((one) => profileIdOf(one) === account) : workingConnection(context, CHANNEL);
 }
 
 function completed(context: Context, listing: ListingJson): ListingJson {

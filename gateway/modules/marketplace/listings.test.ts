@@ -151,13 +151,13 @@ it("brings in what was sold over the holidays, also by an account that was conne
   await ask("/pedidos", { pedido: { tipo: "ped", origem: "MERCADO LIVRE", externalReference: sale.id } });
   const accounts = ana.records(IntegrationSchema);
   const former = accounts.get("ml");
-  const connectionFieldValues = { profileId: "1001" };
+  const connectionFieldValues = { profile_id: "1001" };
   accounts.update("ml", { ...former, connectionFieldValues, status: "INTEGRATION_STATUS_ERROR" });
   const other = accounts.create({
     ...former,
     id: undefined,
     isDefault: true,
-    connectionFieldValues: { profileId: "outra" },
+    connectionFieldValues: { profile_id: "outra" },
   });
   expect((await pull()).errors!.map(({ message }) => message)).toContainEqual(
     expect.stringContaining("está desconectada"),

@@ -1,6 +1,7 @@
 /** Where a sale was made, as its note says it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { profileIdOf } from "../../../../src/modules/integrations/shared/accountNames.ts";
 import type { Context } from "../../../core/context.ts";
 import { workingConnection } from "../../integrations/shared/connections.ts";
 import { issuerOf } from "./issuer.ts";
@@ -22,7 +23,7 @@ export function presenceOf(
 ): Pick<NfeJson, "presenca" | "intermediador"> {
   const marketplace = marketplaces[origem];
   if (marketplace) {
-    const account = workingConnection(context, marketplace.channel)?.connectionFieldValues?.profileId;
+    const account = profileIdOf(workingConnection(context, marketplace.channel));
     const conta = account || issuerOf(context).nome.slice(0, 60);
     return { presenca: "2", intermediador: { cnpj: marketplace.cnpj, conta } };
   }

@@ -21,15 +21,6 @@ interface SignedIn {
   accounts: OAuthAccountJson[];
 }
 
-/** The id of the profile behind an account, whatever its provider calls it. */
-export const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson): string =>
-  values.profile_id ||
-  values.x_profile_id ||
-  values.linkedin_profile_id ||
-  values.threads_user_id ||
-  values.tiktok_open_id ||
-  "";
-
 /** Asks only where there is more than one. */
 async function pick(
   ask: Ask,

@@ -2,7 +2,7 @@
 import { computed, getCurrentScope, onScopeDispose, reactive, ref, shallowRef, watch } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
-import { hasOwnName, withOwnName } from "../shared/accountNames";
+import { hasOwnName, profileIdOf, withOwnName } from "../shared/accountNames";
 import { serviceKey } from "../shared/catalog";
 import { isConnectedStatus } from "../shared/integrationEnums";
 import { IntegrationsService } from "../shared/IntegrationsService";
@@ -14,7 +14,7 @@ import {
 } from "../shared/metaSignup";
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
 import { accountsOf, type RuntimeState } from "./accounts";
-import { type Ask, type Choice, chooseProfile, isOtherPageWanted, isOtherWanted, profileIdOf } from "./chooseProfile";
+import { type Ask, type Choice, chooseProfile, isOtherPageWanted, isOtherWanted } from "./chooseProfile";
 import { failureOf, nameFor } from "./connectForm";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
 import { useAccountActions } from "./useAccountActions";

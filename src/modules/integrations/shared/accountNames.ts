@@ -42,6 +42,23 @@ const userNames = (values: Values): (string | undefined)[] => [
   values.adAccountName,
 ];
 
+/** The id of the profile that has signed in, whatever its provider calls it. */
+export const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson = {}): string =>
+  values.profile_id ||
+  values.profileId ||
+  values.x_profile_id ||
+  values.linkedin_profile_id ||
+  values.threads_user_id ||
+  values.tiktok_open_id ||
+  "";
+
+/** What is reached through a connection: a page, a pixel, a property, or the profile itself. */
+export const reachedId = (integration: IntegrationJson): string => {
+  const { connectionFieldValues: values = {} } = integration;
+  const chosen = ["page_id", "pixel_id", "measurement_id", "linkedin_organization_id"];
+  return chosen.map((key) => values[key]).find(Boolean) ?? profileIdOf(integration);
+};
+
 /** The name of a connection on the cards of providers and in the hub's search. */
 export function connectionAlias(integration: IntegrationJson): string {
   const values = integration.connectionFieldValues ?? {};
