@@ -28,6 +28,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring, restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
+import { ringNext } from "./calls/calls.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
 import { checkHours, configOf, saveConfig, withOthersHours } from "./config.ts";
 import { tellTeam } from "./events.ts";
@@ -272,6 +273,7 @@ rule(operators.updateMyPreferences, ({ preferences = {}, updateMask }, context) 
 rule(operators.myPhrases, (_, context) => phrasesOf(context));
 rule(operators.updatePresence, ({ available = false, leaving, viewingCaseId = "", screenId = "" }, context) => {
   report(context, screenId, leaving ? undefined : { isAvailable: available, caseId: viewingCaseId });
+  if (!leaving) ringNext(context, [context.user.id!]);
   return { availableOperatorCount: availableCount(context), viewing: viewing(context) };
 });
 

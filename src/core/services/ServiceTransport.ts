@@ -33,6 +33,8 @@ export interface CallOptions {
   skipDedup?: boolean;
   /** Idempotency key, for calls that create or move money, goods or documents. */
   once?: OnceKey;
+  /** The page is closing: the browser still sends the call. */
+  isFarewell?: boolean;
 }
 
 export interface TransportOptions {
@@ -286,6 +288,7 @@ export class ServiceTransport {
         headers: { ...this.headersFor(url, options), ...(requestId && { requestId }) },
         timeout,
         ...(options.responseType && { responseType: options.responseType }),
+        ...(options.isFarewell && { adapter: "fetch", fetchOptions: { keepalive: true } }),
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
       isAnswered?.();

@@ -249,8 +249,8 @@ function tellRing(context: Context, call: Call, userIds = call.rung): void {
   for (const userId of userIds) tellOperator(context, userId, "call_ring", ring);
 }
 
-/** Rings the next waiting call at consoles that are free again: a console rings for one call at a time. */
-function ringNext(context: Context, userIds: readonly string[]): void {
+/** Rings the next waiting call at consoles that are free, or open, again: a console rings for one call at a time. */
+export function ringNext(context: Context, userIds: readonly string[]): void {
   const waiting = callsOf(context).filter(
     ({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor",
   );

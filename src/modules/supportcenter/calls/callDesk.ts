@@ -8,12 +8,11 @@ import { formatPhone } from "@/core/format/text";
 import { prepareSound } from "@/core/kit/media/sound";
 import { subscribeRealtime } from "@/core/realtime";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { ChatService } from "../shared/ChatService";
-import { insist } from "../shared/insist";
+import { insistOnCall } from "../shared/insist";
 import { PhoneMedia } from "../shared/phoneMedia";
 import { playTone, VOLUME } from "../shared/tones";
 import { callState, callStreams, type CurrentCall } from "./callState";
@@ -70,6 +69,7 @@ const noticeTag = (callId: string) => `supportcenter-call-${callId}`;
 function clearCall(): void {
   if (callState.call?.status === "ringing-in") void closeDesktopNotice(noticeTag(callState.call.callId));
   stopRinging();
+  removeEventListener("pagehide", leavePage);
   clearInterval(clock);
   stopSigns?.();
   stopWatching?.();
@@ -104,8 +104,18 @@ function connected() {
 
 const isCurrent = (callId: string) => callState.call?.callId === callId;
 
+/** Whoever closes the page hangs up. What still rings for him rings again when he is back. */
+function leavePage() {
+  const { caseId, callId, status } = callState.call ?? {};
+  if (caseId && callId && status !== "ringing-in")
+    void server()
+      .endCall(caseId, callId, "", true)
+      .catch(() => undefined);
+}
+
 function begin(call: CurrentCall) {
   callState.call = call;
+  addEventListener("pagehide", leavePage);
   const store = useAppStore();
   // Hang up when the operator signs out or enters another company.
   stopWatching = watch(() => store.isAuthenticated && store.currentOrg.id, clearCall);
@@ -208,7 +218,11 @@ export async function startCall(
   if (!supportsCalls()) return void warn("Este navegador não suporta chamadas de vídeo.");
   isStarting = true;
   try {
-    const { interaction, iceServers = [] } = await server().startCall(id, kind, new OnceKey());
+    const { interaction, iceServers = [] } = await insistOnCall(
+      (once) => server().startCall(id, kind, once),
+      () => false,
+      (message) => $showMessage({ type: "info", message }),
+    );
     if (!interaction?.id) throw new Error("chamada sem id");
     const callId = interaction.id;
     begin({
@@ -271,14 +285,17 @@ export async function acceptCall(): Promise<void> {
   void closeDesktopNotice(noticeTag(callId));
   if (call.kind === "phone") return answerPhone(call);
   try {
-    const { iceServers = [] } = await server().acceptCall(caseId, callId, new OnceKey());
+    const { iceServers = [] } = await insistOnCall(
+      (once) => server().acceptCall(caseId, callId, once),
+      () => !isCurrent(callId),
+    );
     if (!isCurrent(callId)) return hangUpUnheard(caseId, callId);
     Object.assign(callState.call!, { status: "connecting", iceServers });
     giveSigns(callState.call!);
     openCase(caseId);
     await startMedia(false);
   } catch (error) {
-    if (!isCurrent(callId)) return;
+    if (!isCurrent(callId)) return void hangUpUnheard(caseId, callId);
     clearCall();
     failure(error, "Não foi possível atender a chamada.");
   }
@@ -311,15 +328,8 @@ async function answerPhone({ caseId, callId }: CurrentCall) {
     await claim;
     return void tell(false).catch(() => undefined);
   }
-  const once = new OnceKey();
   try {
-    const { sdp = "" } = await insist(
-      async () => {
-        if (isOver()) throw new Error("closed");
-        return server().answerPhoneCall(caseId, callId, offer, once);
-      },
-      () => undefined,
-    );
+    const { sdp = "" } = await insistOnCall((once) => server().answerPhoneCall(caseId, callId, offer, once), isOver);
     if (isOver()) return void hangUpUnheard(caseId, callId);
     callState.call!.status = "connecting";
     giveSigns(callState.call!);
@@ -350,7 +360,10 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
   const call = callState.call as CurrentCall | undefined;
   try {
     const offer = await own.offer();
-    const { interaction = {}, sdp = "" } = await server().startPhoneCall(number, offer, caseId, new OnceKey());
+    const { interaction = {}, sdp = "" } = await insistOnCall(
+      (once) => server().startPhoneCall(number, offer, caseId, once),
+      () => media !== own,
+    );
     const callId = interaction.id ?? "";
     if (media !== own) {
       // The operator has hung up meanwhile.

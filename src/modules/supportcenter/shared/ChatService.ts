@@ -436,8 +436,8 @@ export class ChatService extends BaseService<CaseRow> {
     return (await this.call(phones.rejectCall, { caseId, callId })).interaction;
   }
 
-  async endCall(caseId: string, callId: string, reason = "") {
-    await this.call(phones.endCall, { caseId, callId, reason });
+  async endCall(caseId: string, callId: string, reason = "", isFarewell = false) {
+    await this.call(phones.endCall, { caseId, callId, reason }, { isFarewell });
   }
 
   async callSignal(caseId: string, callId: string, signal: string) {

@@ -8,7 +8,7 @@ export interface IceServer {
 }
 
 export interface CallSignal {
-  type: "offer" | "answer" | "candidate" | "screen" | "alive";
+  type: "offer" | "answer" | "candidate" | "camera" | "screen" | "alive";
   data?: unknown;
 }
 
@@ -69,6 +69,8 @@ export class CallMedia {
   private screen?: MediaStream;
   private isInitiator = false;
   private isClosed = false;
+  /** The other side's camera is on. Its place in the connection is always there. */
+  private isSeeing = false;
   private sending: Promise<unknown> = Promise.resolve();
   private receiving: Promise<unknown> = Promise.resolve();
   /** What came before our own microphone was open. */
@@ -112,6 +114,7 @@ export class CallMedia {
     if (isInitiator) {
       this.connect();
       await this.offer({}, isFresh);
+      this.tellCamera();
     }
     const waiting = this.early ?? [];
     this.early = undefined;
@@ -130,14 +133,8 @@ export class CallMedia {
       iceServers: (this.options.iceServers ?? []).filter(({ urls }) => urls?.length) as RTCIceServer[],
     });
     this.peer = peer;
-    const remote: MediaStreamTrack[] = [];
     peer.onicecandidate = ({ candidate }) => candidate && this.signal({ type: "candidate", data: candidate.toJSON() });
-    peer.ontrack = ({ track, transceiver }) => {
-      // The third place is that of the screen, which `screen` announces.
-      if (peer.getTransceivers().indexOf(transceiver) === 2) return;
-      remote.push(track);
-      this.options.onRemote?.(new MediaStream(remote));
-    };
+    peer.ontrack = () => this.showRemote();
     peer.onconnectionstatechange = () => {
       if (this.peer !== peer) return;
       this.options.onState?.(peer.connectionState);
@@ -149,6 +146,16 @@ export class CallMedia {
       void this.fill();
     }
     return peer;
+  }
+
+  /** Shows the other side's voice, and its camera while it is on. The third place is that of the screen. */
+  private showRemote(): void {
+    const [voice, camera] = (this.peer?.getTransceivers() ?? []).map(({ receiver }) => receiver.track);
+    if (voice) this.options.onRemote?.(new MediaStream(this.isSeeing && camera ? [voice, camera] : [voice]));
+  }
+
+  private tellCamera(): void {
+    this.signal({ type: "camera", data: this.cameraOn });
   }
 
   /** Puts the local microphone, camera and screen into the connection. */
@@ -194,6 +201,7 @@ export class CallMedia {
       await peer.setLocalDescription(await peer.createAnswer());
       this.signal({ type: "answer", data: { type: "answer", sdp: peer.localDescription?.sdp } });
       await this.addCandidates();
+      this.tellCamera();
       if (this.screen) this.signal({ type: "screen", data: true });
     } else if (type === "answer") {
       await this.peer?.setRemoteDescription(data as RTCSessionDescriptionInit);
@@ -201,6 +209,9 @@ export class CallMedia {
     } else if (type === "candidate") {
       this.candidates.push(data as RTCIceCandidateInit);
       if (this.peer?.remoteDescription) await this.addCandidates();
+    } else if (type === "camera") {
+      this.isSeeing = Boolean(data);
+      this.showRemote();
     } else if (type === "screen") {
       const track = this.peer?.getTransceivers()[2]?.receiver.track;
       this.options.onScreen?.(data && track ? new MediaStream([track]) : undefined);
@@ -226,6 +237,7 @@ export class CallMedia {
       this.local.removeTrack(track);
     } else await this.openCamera();
     await this.fill();
+    this.tellCamera();
     this.options.onLocal?.(this.local);
     return this.cameraOn;
   }

@@ -3,6 +3,7 @@ import { reactive, shallowReactive } from "vue";
 import type { IceServerJson } from "#schema/supportcenter/case/calls_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
+import { insistOnCall } from "../shared/insist";
 import { playTone, VOLUME } from "../shared/tones";
 import { keepCall, keptCall } from "./siteMemory";
 import type { CallEvent } from "./siteLine";
@@ -36,7 +37,16 @@ export function useSiteCall(act: () => Action) {
   let untimely: [CallEvent, Record<string, string>][] = [];
   let iceServers: readonly IceServerJson[] = [];
 
+  /** Changes with each call that ends here. */
+  let turn = 0;
+  const untilOver = () => {
+    const own = turn;
+    return () => turn !== own;
+  };
+
   const signal = (text: string) => act()("signal", { callId: call.id, signal: text });
+  const ask = (action: string, more: object, isOver = untilOver()) =>
+    insistOnCall((once) => act()(action, more, once), isOver);
 
   function ring(tone: string) {
     const play = () => playTone(tone, VOLUME);
@@ -50,6 +60,7 @@ export function useSiteCall(act: () => Action) {
   }
 
   function clear(notice = "") {
+    turn++;
     quiet();
     stopSigns?.();
     const old = media;
@@ -105,10 +116,11 @@ export function useSiteCall(act: () => Action) {
     if (call.status) return;
     if (!supportsCalls()) return void (call.notice = "Este navegador não suporta chamadas de vídeo.");
     Object.assign(call, { kind, status: "ringing-out", notice: "" });
+    const isOver = untilOver();
     try {
-      const answer = await act()("start", { kind });
+      const answer = await ask("start", { kind }, isOver);
       const { callId = "" } = answer.call ?? {};
-      if ((call.status as string) !== "ringing-out") return void (callId && (await act()("end", { callId })));
+      if (isOver()) return void (callId && (await ask("end", { callId })));
       if (!callId) return clear("Ninguém pode atender agora. Escreva a sua mensagem.");
       iceServers = answer.iceServers ?? [];
       call.id = callId;
@@ -117,7 +129,7 @@ export function useSiteCall(act: () => Action) {
       ringEnd = setTimeout(() => call.id === callId && call.status === "ringing-out" && void end("no_answer"), 45_000);
       for (const [event, data] of untimely.splice(0)) take(event, data);
     } catch (error) {
-      clear(getErrorMessage(error, "Não foi possível iniciar a chamada."));
+      if (!isOver()) clear(getErrorMessage(error, "Não foi possível iniciar a chamada."));
     }
   }
 
@@ -125,13 +137,15 @@ export function useSiteCall(act: () => Action) {
     if (call.status !== "ringing-in") return;
     quiet();
     call.status = "connecting";
+    const isOver = untilOver();
     try {
-      const answer = await act()("accept", { callId: call.id });
+      const answer = await ask("accept", { callId: call.id }, isOver);
+      if (isOver()) return;
       iceServers = answer.iceServers ?? [];
       giveSigns();
       await open(false);
     } catch (error) {
-      clear(getErrorMessage(error, "Não foi possível atender a chamada."));
+      if (!isOver()) clear(getErrorMessage(error, "Não foi possível atender a chamada."));
     }
   }
 
@@ -139,8 +153,7 @@ export function useSiteCall(act: () => Action) {
     const { id, status } = call;
     clear(reason === "no_answer" ? "Ninguém atendeu. Escreva a sua mensagem." : "");
     if (!id) return;
-    const finish = () => act()(status === "ringing-in" ? "reject" : "end", { callId: id, reason });
-    await finish().catch(() => setTimeout(() => void finish().catch(() => undefined), 3000));
+    await ask(status === "ringing-in" ? "reject" : "end", { callId: id, reason }).catch(() => undefined);
   }
 
   const begin = (id: string, status: typeof call.status, { kind, operator_name: name }: Record<string, string>) =>

@@ -5,6 +5,7 @@ import type { SiteCallJson, SiteChatMessageJson } from "#schema/supportcenter/vi
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
 import { visitor as server } from "@/core/visitors/visitor";
 import { previewText } from "../shared/preview";
 import { playTone, VOLUME } from "../shared/tones";
@@ -135,8 +136,8 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     else if (call.status === "ACCEPTED") onCall("call_accepted", { ...data, again: "true" });
   };
 
-  const callAction = (action: string, more: object = {}) =>
-    server.call(calls.call, { ...own(), action, ...more }, { skipDedup: true });
+  const callAction = (action: string, more: object = {}, once?: OnceKey) =>
+    server.call(calls.call, { ...own(), action, ...more }, { skipDedup: true, once });
 
   // The site around.
 
