@@ -450,6 +450,16 @@ it.each([
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, amount * 100]);
 });
 
+it("money sent for returned goods counts once, though the return was finished after the bank's file was read", async () => {
+  const bank = makeBank();
+  await bank.says([28, -148.12, "PIX ENVIADO KAREN LOPES"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
+  const own = { tipoPagamento: "PIX", pessoaId: "karen", pessoaNome: "Karen Lopes" };
+  bank.books(25, -148.12, { source: "DEVOLUCAO", sourceId: newId(), ...own });
+  expect((await bank.says([18, -9, "TARIFA"])).avisos).toEqual([expect.stringMatching(/Karen Lopes.+contam uma vez/)]);
+  expect(bank.balance()).toBe(-148_12);
+});
+
 it.each(["here", "in another account"])(
   "a deposit that is entered %s after it was launched counts once",
   async (where) => {

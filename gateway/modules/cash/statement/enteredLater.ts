@@ -84,7 +84,7 @@ function paymentsSince(
   return context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { valor, source: ["PEDIDO", "TITULO"] },
+      match: { valor, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] },
       conditions: around([line.data!], NEAR.movement, AGAIN_DAYS),
       orderBy: [{ fieldName: "createdAt" }],
     })
