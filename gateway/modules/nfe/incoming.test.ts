@@ -1096,7 +1096,9 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
     const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
     const xml = Object.entries(codes).reduce(
       (text, [name, value]) => text.replace(new RegExp(`<${name}>.*?</${name}>`), `<${name}>${value}</${name}>`),
-      nfe.xmlAutorizacao!.replace(/<cProd>.*?</, `<cProd>${JSON.stringify(codes).length}${codes.cEAN}<`),
+      nfe
+        .xmlAutorizacao!.replace(/<cProd>.*?</, `<cProd>${JSON.stringify(codes).length}${codes.cEAN}<`)
+        .replace(/<xProd>.*?</, "<xProd>Leite longa vida<"),
     );
     const {
       nfe: [note],
@@ -1146,7 +1148,8 @@ it("knows what a branch, or a company with the same products, sends by the code 
     });
     return productIdOf(note.produtos![0]!);
   };
-  expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
+  expect(await linked("12345678000195")).not.toBe(id);
+  expect(await linked("11444777000242")).toBe(id);
   const { store } = companies;
   const org = store.get(OrgSchema.typeName, "", "shop")!;
   const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }];
@@ -1171,6 +1174,29 @@ it("knows what a branch, or a company with the same products, sends by the code 
   store.put(OrgSchema.typeName, "", org);
 });
 
+it("knows goods that a shop has entered from a file without barcodes by their whole name", async () => {
+  const records = companies.as("shop.admin").records(ProdutoSchema);
+  const [blouse] = [{}, { codigoBarra: "7891000100103" }].map((more, index) =>
+    records.create({
+      nome: `Blusa viscose branca ${"MG"[index]}`,
+      un: "UN",
+      situacao: "ATIVO",
+      valorUnitario: 89.9,
+      ...more,
+    }),
+  );
+  const goods = ["M", "G", "P"].map((size) => ({
+    codigo: `BV-${size}`,
+    produtoNomeNfe: `BLUSA VISCOSE BRANCA ${size}`,
+    un: "UN",
+    quantidade: 2,
+    valorUnitario: 36,
+  }));
+  const { chave } = await sendNote(goods, [216]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  expect(nfe.produtos!.map(({ produtoId = "" }) => produtoId)).toEqual([blouse!.id, "", ""]);
+});
+
 it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {
   const shop = companies.as("shop.admin");
   const {
@@ -1181,6 +1207,7 @@ it("a medicine is registered with its number and its batches, and other notes th
     const xml = xmlAutorizacao
       .replace("</prod>", `${traced}</prod>`)
       .replace(/<cProd>.*?</, `<cProd>${lot}<`)
+      .replace(/<xProd>.*?</, "<xProd>Amoxicilina 500 mg<")
       .replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7896004100036<")
       .replace(/<nNF>.*?</, `<nNF>${number}<`)
       .replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));

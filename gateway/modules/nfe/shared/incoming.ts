@@ -10,6 +10,7 @@ import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { isWork, isWorkedIn, USED_MATERIAL } from "../../../../src/modules/nfe/shared/codes.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { isGtin } from "../../../../src/modules/products/shared/barcodes.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { factorAfter, piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
@@ -177,7 +178,10 @@ function linkedBefore(
   return parent && linkedTo(context, item, parent, "Vinculado como na nota anterior");
 }
 
-/** Links items: as in the supplier's last notes, else by barcode, or by the code of a branch. */
+/**
+ * Links items: as in the supplier's last notes, else by barcode, by the code of a branch, or by the whole name. A shop that has entered its
+ * goods from a file has no barcodes, and would get a second product of the same name, at another price.
+ */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: number) => NfeProdutoJson {
   // What another company of the group has bought is there already, if they share their products.
   const earlier = companiesWith(context.store, ProdutoSchema, context.orgId).flatMap((orgId) =>
@@ -192,20 +196,27 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
     const before = linkedBefore(context, earlier, item, index);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
-    if (linked.produtoId || !theirs) return linked;
+    if (linked.produtoId) return linked;
     const only = (match: Match) => {
-      const [one, other] = theirs.list({ match: { ...match, situacao: "ATIVO" }, limit: 2 });
+      const [one, other] = (theirs ?? products).list({ match: { ...match, situacao: "ATIVO" }, limit: 2 });
       return other ? undefined : one;
     };
-    const coded = item.codigo && !isLineNumber(item, index) ? only({ codigoProduto: item.codigo }) : undefined;
+    const coded =
+      theirs && item.codigo && !isLineNumber(item, index) ? only({ codigoProduto: item.codigo }) : undefined;
     // All sizes of a shirt may have its code.
     const named = (!coded || hasVariations(coded)) && item.produtoNomeNfe && only({ nome: item.produtoNomeNfe });
     // What both had before they shared their products may have the same code, and be something else.
     const own = products.find((named || coded)?.id ?? "");
-    if (!own) return linked;
+    const hasBarcode = isGtin(own?.codigoBarra ?? "");
+    if (!own || (!theirs && hasBarcode)) return linked;
     const parent = parentOf(context, own);
     return {
-      ...linkedTo(context, item, own, `Vinculado pelo ${named ? "nome" : "código"}, que é o mesmo nas duas empresas`),
+      ...linkedTo(
+        context,
+        item,
+        own,
+        `Vinculado pelo ${named ? "nome" : "código"}${theirs ? ", que é o mesmo nas duas empresas" : ""}`,
+      ),
       ...(parent && { produtoId: parent.id, variationProductId: own.id }),
     };
   };
