@@ -11,6 +11,7 @@ import { useAppStore } from "@/core/stores/app";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { CallOptions } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 import { orgStatusText } from "./orgStatus";
 
 export type Brand = Pick<
@@ -21,6 +22,7 @@ export type Brand = Pick<
 /** Companies: their records and groups, and what a reseller and the maker decide about them. */
 export class OrgService extends BaseCrudService<OrgJson> {
   readonly hasHistory = false;
+  private readonly once = new OnceKeys();
 
   constructor() {
     super({
@@ -130,7 +132,7 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   /** Asks for the end of the current company. Nothing happens before the e-mail to this address is answered. */
   async requestDeletion(): Promise<string> {
-    return (await this.call(calls.requestOrgDeletion, {})).email ?? "";
+    return (await this.call(calls.requestOrgDeletion, {}, { once: this.once.of("deletion") })).email ?? "";
   }
 
   getDeletion(token: string): Promise<GetOrgDeletionResponseJson> {
@@ -139,12 +141,14 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   /** Deletes for good; returns the company's name. */
   async confirmDeletion(token: string): Promise<string> {
-    return (await this.call(calls.confirmOrgDeletion, { token })).orgName ?? "";
+    const once = this.once.of("deletion", token);
+    return (await this.call(calls.confirmOrgDeletion, { token }, { once })).orgName ?? "";
   }
 
   /** Gives a company to another reseller; returns the server's words. */
   async transfereRevenda(orgId: string, revendaId: string): Promise<string> {
-    return (await this.call(RevendaService.mudaRevenda, { orgId, revendaId })).msg ?? "";
+    const once = this.once.of("reseller", orgId, revendaId);
+    return (await this.call(RevendaService.mudaRevenda, { orgId, revendaId }, { once })).msg ?? "";
   }
 
   /** The support that all companies of this reseller receive. */
@@ -160,7 +164,8 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   /** Sends a brand for the maker's approval. */
   async saveRevendaWhiteLabel(brand: Brand): Promise<WhiteLabelJson> {
-    return (await this.call(RevendaService.updateWhiteLabel, brand)).whiteLabel ?? {};
+    const once = this.once.of("brand", JSON.stringify(brand));
+    return (await this.call(RevendaService.updateWhiteLabel, brand, { once })).whiteLabel ?? {};
   }
 
   /** `seenAt`: the last step in the history of the brand that was looked at. */
@@ -170,6 +175,8 @@ export class OrgService extends BaseCrudService<OrgJson> {
     note: string,
     seenAt?: string,
   ): Promise<WhiteLabelJson> {
-    return (await this.call(RevendaService.reviewWhiteLabel, { revendaId, status, note, seenAt })).whiteLabel ?? {};
+    const review = { revendaId, status, note, seenAt };
+    const once = this.once.of("review", JSON.stringify(review));
+    return (await this.call(RevendaService.reviewWhiteLabel, review, { once })).whiteLabel ?? {};
   }
 }
