@@ -1,6 +1,7 @@
 /**
  * The drawer is counted each evening, and the safe by nobody: what a cashier was to bring there, or has taken more of than she says, lacks in it
- * without a name. So whoever accepts closings is asked now and then to count it, and reads who has brought and taken how much.
+ * without a name. So whoever accepts closings is asked now and then to count it, and reads who has brought and taken how much. The same holds for
+ * a bank account of which nobody reads a statement, while others have theirs: what was sent elsewhere may stand there as transferred.
  */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -11,24 +12,34 @@ import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf, WORTH_A_LOOK } from "../../core/dayNotices.ts";
+import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
 import { joinWeek } from "../../core/weekWord.ts";
 import { cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
+import { lines } from "./shared/statementLines.ts";
 
 const permission = "financeiro.fechamento_caixa.aceita";
+/** What these people bring and take needs no question. */
+const trusted = "sistema.usuario.altera";
 const KNOWN = "gateway.UncountedSafes";
 /** Many empty it within four weeks: then nothing can lack. Who keeps change there is asked four times a year. */
 const [DAYS, AGAIN_DAYS] = [28, 91];
 
+const isBank = ({ tipo }: CaixaJson): boolean => tipo === "TIPO_CAIXA_BANCO";
+
 const safesOf = (context: Context): CaixaJson[] => {
   const ofSales = cashAccounts(context);
+  const lately = between("data", startOf(addDays(today(), -AGAIN_DAYS)), new Date().toISOString());
+  const read = new Set(Array.from(lines(context).parts(["caixaId"], { conditions: lately }), ({ caixaId }) => caixaId));
   return context
     .records(CaixaSchema)
     .list()
-    .filter(({ id = "", tipo = "", tipoMoeda, inativo }) => {
-      const isElsewhere = ["TIPO_CAIXA_BANCO", "TIPO_CAIXA_CARTAO"].includes(tipo) || isForeign(tipoMoeda);
-      return !inativo && !isElsewhere && !ofSales.includes(id);
+    .filter((account) => {
+      const { id = "", tipo, tipoMoeda, inativo } = account;
+      const isElsewhere = tipo === "TIPO_CAIXA_CARTAO" || isForeign(tipoMoeda);
+      const isSeen = isBank(account) && (!read.size || read.has(id));
+      return !inativo && !isElsewhere && !isSeen && !ofSales.includes(id);
     });
 };
 
@@ -51,7 +62,8 @@ function sumsBy(movements: readonly MovimentoCaixaJson[]): string {
   return someOf(largest.map(({ name, cents }) => `${name} ${formataDinheiro(fromCents(cents))}`));
 }
 
-function questionOf(context: Context, { id = "", nome }: CaixaJson, since: Day): string {
+function questionOf(context: Context, account: CaixaJson, since: Day): string {
+  const { id = "", nome } = account;
   const movements = context.records(MovimentoCaixaSchema).list({
     match: { caixa: id },
     conditions: during(["GTE", startOf(since)]),
@@ -59,7 +71,7 @@ function questionOf(context: Context, { id = "", nome }: CaixaJson, since: Day):
   });
   const byStaff = movements.filter(({ userId = "" }) => {
     const user = context.users.find(userId);
-    return user && !mayHear(context, permission, user);
+    return user && !mayHear(context, trusted, user);
   });
   const balance = balanceOf(context, id);
   const monthAgo = startOf(addDays(today(), -DAYS));
@@ -70,7 +82,8 @@ function questionOf(context: Context, { id = "", nome }: CaixaJson, since: Day):
     Number(valor) > 0 ? "brought" : "taken",
   );
   const who = [brought.length && `levaram: ${sumsBy(brought)}`, taken.length && `tiraram: ${sumsBy(taken)}`];
-  return `${nome}: conte o dinheiro, que deve ser ${formataDinheiro(fromCents(balance))} (${who.filter(Boolean).join("; ")})`;
+  const what = isBank(account) ? "confira no banco o saldo" : "conte o dinheiro";
+  return `${nome}: ${what}, que deve ser ${formataDinheiro(fromCents(balance))} (${who.filter(Boolean).join("; ")})`;
 }
 
 joinWeek({
@@ -78,13 +91,13 @@ joinWeek({
   textOf: (context, _from, _until, note) => {
     const told = { ...context.store.get(KNOWN, context.orgId, "told")?.data } as Record<string, Day>;
     const longAgo = addDays(today(), -AGAIN_DAYS);
-    const lines = safesOf(context).flatMap((safe) => {
+    const questions = safesOf(context).flatMap((safe) => {
       const id = safe.id!;
       const question = (told[id] ?? "") <= longAgo ? questionOf(context, safe, longAgo) : "";
       if (question) told[id] = today();
       return question || [];
     });
-    if (lines.length) note(KNOWN, "told", told);
-    return lines.join("\n");
+    if (questions.length) note(KNOWN, "told", told);
+    return questions.join("\n");
   },
 });

@@ -4,7 +4,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { tellWeek } from "../../core/weekWord.ts";
-import { postMovement } from "./shared/movements.ts";
+import { postMovement, transferMoney } from "./shared/movements.ts";
 
 let shops: TestCompanies;
 beforeAll(async () => {
@@ -43,4 +43,28 @@ it.each([
   vi.useRealTimers();
   expect(weeks).toEqual(asked);
   if (asked.length) expect(last).toBe("Cofre: conte o dinheiro, que deve ser R$ 5.400,00 (levaram: Caio R$ 3.900,00)");
+});
+
+it("a bank account whose statement nobody reads is asked about, where others have theirs", async () => {
+  const boss = shops.as("change.admin");
+  const office = shops.as("caio.change");
+  const [bank, savings] = ["Banco", "Poupança"].map(
+    (nome) => boss.records(CaixaSchema).create({ nome, tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!,
+  );
+  const start = Date.now() + 200 * 86_400_000;
+  const words: string[] = [];
+  for (let week = 0; week < 7; week++) {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + 7 * week * 86_400_000 });
+    const extratoLancamento = { caixaId: bank, valor: -800, descricao: "PIX ENVIADO", data: new Date().toISOString() };
+    await shops.call(boss, "POST", "/conciliacao", { extratoLancamento });
+    const items = [{ tipoPagamento: "PIX", amount: 800_00 }];
+    transferMoney(office, { from: bank!, to: savings!, items, source: "TRANSFERENCIA", sourceId: `${week}` });
+    await tellWeek(boss);
+    const { body = "" } = inboxOf(boss, boss.user.id!).at(-1) ?? {};
+    words.push(...(body.replaceAll("\u00a0", " ").match(/^(Banco|Poupança): .*$/gm) ?? []));
+  }
+  vi.useRealTimers();
+  expect(words.filter((word, index) => words.indexOf(word) === index)).toEqual([
+    "Poupança: confira no banco o saldo, que deve ser R$ 4.800,00 (levaram: Caio R$ 4.800,00)",
+  ]);
 });

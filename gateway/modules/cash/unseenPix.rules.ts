@@ -1,17 +1,20 @@
 /**
  * A code on the counter may lead to somebody's own account, and no count misses what it brings. Where most Pix of the till find their
  * line in the bank's statement, the word of the week names who has received the others; and who has taken cash out of the till for
- * the bank, which has never got it.
+ * the bank, which has never got it. An office books one payment for two debts, or leaves lines open, so what it has booked is only held against all
+ * that came: cash that it keeps, and books as sent to the bank, is missing there.
  */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
-import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts, paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
+import { mayHear } from "../../core/notifications.ts";
 import { joinWeek, type Note } from "../../core/weekWord.ts";
+import { WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between, type Match } from "../../core/filter.ts";
 import { isStanding } from "./shared/movements.ts";
 import { lines, withoutLines } from "./shared/statementLines.ts";
@@ -62,6 +65,16 @@ type Period = readonly [from: string, until: string];
 interface Unseen {
   pix: MovimentoCaixaJson[];
   deposits: MovimentoCaixaJson[];
+  /** What the office has booked without a line, and how much has come for which nothing is booked. */
+  office: MovimentoCaixaJson[];
+  unbooked: Cents;
+}
+
+/** Whoever manages users reads this himself. */
+function isOfOffice(context: Context, { source, tipoPagamento, turnoId, userId = "" }: MovimentoCaixaJson): boolean {
+  const isSent = source === "TRANSFERENCIA" || sentTypes.some((type) => type === tipoPagamento);
+  const user = isSent && !turnoId && context.users.find(userId);
+  return Boolean(user && !mayHear(context, "sistema.usuario.altera", user));
 }
 
 /** What the till has brought to an account, and no line has. One that waits for an answer may be it. */
@@ -96,7 +109,17 @@ function unseenIn(context: Context, caixaId: string, week: Period, note: Note): 
   })).filter(({ cents }) => cents > 0);
   const inCash = came.filter(({ isPix }) => !isPix).toSorted((one, other) => (one.day < other.day ? -1 : 1));
   const deposits = withoutSums(withoutLines(context, receivedBy({ source: "SANGRIA" }, around)), inCash);
+  const booked = receivedBy({ source: ["TITULO", "PEDIDO", "TRANSFERENCIA"] });
+  const unbooked = lines(context).parts(["valor"], {
+    match: { caixaId, situacao: ["PENDENTE", "IGNORADO"] },
+    conditions: between("data", ...around),
+  });
   return {
+    office: withoutLines(
+      context,
+      booked.filter((one) => isOfOffice(context, one)),
+    ),
+    unbooked: addCents(Array.from(unbooked, ({ valor }) => Math.max(0, toCents(valor)))),
     pix:
       2 * open.length > pix.length
         ? []
@@ -105,10 +128,10 @@ function unseenIn(context: Context, caixaId: string, week: Period, note: Note): 
   };
 }
 
-/** "Depósitos: Camila R$ 300,00"; "" if it is too little to be told. */
-function named(what: string, unseen: readonly MovimentoCaixaJson[]): string[] {
+/** "Depósitos: Camila R$ 300,00"; "" if it is too little to be told. `most`: so much is missing of all. */
+function named(what: string, unseen: readonly MovimentoCaixaJson[], most = Infinity): string[] {
   const names = [...Map.groupBy(unseen, ({ userName = "" }) => userName)]
-    .map(([name, own]) => ({ name, total: sum(own.map(({ valor }) => valor)) }))
+    .map(([name, own]) => ({ name, total: Math.min(most, sum(own.map(({ valor }) => valor))) }))
     .filter(({ name, total }) => name && total >= WORTH_A_LINE)
     .toSorted((a, b) => b.total - a.total)
     .map(({ name, total }) => `${name} ${formataDinheiro(total)}`);
@@ -123,7 +146,12 @@ joinWeek({
     ) as unknown as Period;
     const accounts = context.records(CaixaSchema).list();
     const unseen = accounts.map(({ id = "" }) => unseenIn(context, id, period, note));
+    const office = unseen.flatMap((account) => account.office);
+    const missing = toCents(sum(office.map(({ valor }) => valor))) - addCents(unseen.map(({ unbooked }) => unbooked));
     return [
+      ...(missing < WORTH_A_LOOK
+        ? []
+        : named("Recebido ou levado ao banco, e o extrato não tem", office, fromCents(missing))),
       ...named(
         "Pix e transferências do caixa que o extrato não tem",
         unseen.flatMap(({ pix }) => pix),

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { memberOf } from "../../core/access/companies.ts";
 import { tellWeek } from "../../core/weekWord.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
@@ -28,4 +29,28 @@ it("Pix and cash that a till has booked to the bank, and the bank has not got, s
   const { body } = inboxOf(ana, ana.user.id!).at(-1)!;
   expect(body).toMatch(/^Pix e transferências do caixa que o extrato não tem: .* R\$\s889,00$/m);
   expect(body).toMatch(/^Sangrias para o banco que o extrato não tem: .* R\$\s300,00$/m);
+});
+
+it("cash that the office keeps, and books as sent or carried to the bank, stands there as well, but not two debts paid at once", async () => {
+  const ana = shop.as("loja.admin");
+  const bank = testBank(shop, ana);
+  const user = { name: "Fábio", email: "fabio@x.example", username: "fabio", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "fabio");
+  const books = (days: number, amount: number, more: object) =>
+    testBank(shop, shop.as("fabio")).books(days, amount, { account: bank.caixaId, turnoId: "", ...more });
+  const wordAfter = async (kept: number) => {
+    books(12, 300, { source: "TITULO", tipoPagamento: "PIX" });
+    books(12, 100, { source: "TITULO", tipoPagamento: "PIX" });
+    if (kept) books(12, kept, { source: "TITULO", tipoPagamento: "PIX" });
+    if (kept) books(12, kept, { source: "TRANSFERENCIA", tipoPagamento: "DINHEIRO" });
+    await bank.says([12, 400, "PIX"], [1, 5, "PIX"]);
+    await tellWeek(ana);
+    return inboxOf(ana, ana.user.id!).at(-1)?.body ?? "";
+  };
+  const start = Date.now() + 60 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  expect(await wordAfter(0)).not.toMatch("Fábio");
+  vi.setSystemTime(start + 28 * 86_400_000);
+  expect(await wordAfter(500)).toMatch(/^Recebido ou levado ao banco, e o extrato não tem: Fábio R\$\s585,00$/m);
+  vi.useRealTimers();
 });
