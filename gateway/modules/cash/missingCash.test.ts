@@ -3,6 +3,7 @@ import "../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { closingNotes, shortageOf } from "../../../src/modules/cash/shared/closings.ts";
@@ -353,6 +354,26 @@ it("the cash of a sale that is entered after the month's last count is income on
   const [takenBack] = booked.filter(({ descricao }) => descricao?.startsWith("Dinheiro contado errado"));
   expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
 });
+
+it.each([
+  ["before the closing is accepted", false],
+  ["after it", true],
+])(
+  "the cash of a sale that was left unfinished at the till, and is finished %s, lies in one place",
+  async (name, isLate) => {
+    const shop = makeShop(`unfinished${isLate}`);
+    await shop.open("lia", 150);
+    const { id } = shop.people.lia.records(PedidoSchema).create({ tipo: "ped", situacao: "PENDENTE" });
+    const closing = await shop.count("lia", 169.9);
+    expect(closing.diferenca).toBe(19.9);
+    const accept = () => shop.accept(closing, "safe");
+    if (isLate) await accept();
+    shop.sell("lia", 19.9, "DINHEIRO", id);
+    await shop.open("lia", isLate ? 0 : 150);
+    if (!isLate) await accept();
+    expect([shop.inSafe(), shop.inSales(), shop.found()], name).toEqual(isLate ? [169.9, 0, 0] : [19.9, 150, 0]);
+  },
+);
 
 it.each([
   ["alone", 0],

@@ -38,6 +38,7 @@ import {
   placeIn,
   seenAsCorrected,
   seenBefore,
+  seenUnfinished,
   settle,
   type Seen,
 } from "./seen.ts";
@@ -135,7 +136,8 @@ function countedBefore(context: Context, posting: Posting): Seen | undefined {
   const corrected = source === "PEDIDO" || source === "TITULO" ? seenAsCorrected(context, posting) : undefined;
   if (corrected) return corrected;
   const isTyped = source === "MANUAL" || source === "TITULO" || isOpeningBalance(posting);
-  const closing = isTyped ? seenBefore(context, posting) : undefined;
+  const seen = isTyped ? seenBefore : source === "PEDIDO" ? seenUnfinished : undefined;
+  const closing = seen?.(context, posting);
   return closing && { closing, earlier: [] };
 }
 

@@ -1,6 +1,7 @@
 /** Which closing's count has seen money that is entered, corrected or taken back only now: then none has moved since. */
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -121,6 +122,22 @@ export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJ
   return [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
     .filter((closing) => explainedShare(openDifference(closing), paid) > 0 && better(closing) >= HALF)
     .toSorted((one, other) => better(other) - better(one))[0];
+}
+
+/**
+ * The customer of a sale that was left unfinished at the till had paid before the count, which found just his money too much. Whoever reads that
+ * finishes the sale.
+ */
+export function seenUnfinished(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
+  const { sourceId, amount } = posting;
+  const begun = context.records(PedidoSchema).find(sourceId ?? "")?.createdAt;
+  if (!begun || amount <= 0) return undefined;
+  const kind = kindOf(posting.tipoPagamento);
+  return firstCounts(context).find((closing) => {
+    const { inicio = "" } = turns(context).find(closing.turnoId ?? "") ?? {};
+    const isOfTurn = inicio && inicio <= begun && begun <= closing.dataHoraFinal!;
+    return isOfTurn && openDifference(closing).get(kind) === amount;
+  });
 }
 
 /** Where money counts that a closing has seen. */
