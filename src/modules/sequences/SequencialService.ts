@@ -2,10 +2,14 @@ import { SequencialService as calls } from "#schema/sequencial/sequencial_calls.
 import type { GetNextResponseJson, SequencialJson } from "#schema/sequencial/sequencial_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { UpdateParams } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 
 const settings = ["name", "prefix", "digits", "daily_reset", "monthly_reset"];
 
 export class SequencialService extends BaseCrudService<SequencialJson> {
+  /** A number whose answer was lost is answered again, so that the sequence has no gap. */
+  private readonly once = new OnceKeys();
+
   constructor() {
     super({
       calls,
@@ -37,6 +41,6 @@ export class SequencialService extends BaseCrudService<SequencialJson> {
   }
 
   getNext(id: string, quantity: number): Promise<GetNextResponseJson> {
-    return this.call(calls.getNext, { id, quantity });
+    return this.call(calls.getNext, { id, quantity }, { once: this.once.of(id, String(quantity)) });
   }
 }

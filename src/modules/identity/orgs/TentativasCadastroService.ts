@@ -3,6 +3,7 @@ import { SignupService } from "#schema/org/signup_calls.js";
 import { UserService } from "#schema/user/user_calls.js";
 import type { ListSignupAttemptsRequestJson, SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 
 const parameters = ["dataInicial", "dataFinal", "operation", "result", "reason", "busca"] as const;
 
@@ -10,6 +11,8 @@ export type AttemptFilter = { [Name in (typeof parameters)[number]]?: ListSignup
 
 /** Sign-ups and what was decided about them; for the maker's staff. */
 export class TentativasCadastroService extends BaseService<SignupAttemptJson> {
+  private readonly once = new OnceKeys();
+
   async listar(filter: AttemptFilter): Promise<SignupAttemptJson[]> {
     const query = new URLSearchParams();
     for (const name of parameters) if (filter[name]) query.set(name, filter[name]);
@@ -18,7 +21,7 @@ export class TentativasCadastroService extends BaseService<SignupAttemptJson> {
   }
 
   async liberar(orgId: string): Promise<void> {
-    await this.call(SignupService.releaseReview, { orgId });
+    await this.call(SignupService.releaseReview, { orgId }, { once: this.once.of(orgId) });
   }
 
   async bloquear(orgId: string, reason: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { SupportAccessService as calls } from "#schema/org/support_access_calls.js";
 import type { SupportAccessJson, SupportAccessStatusJson, SupportTargetJson } from "#schema/org/support_access_pb.js";
+import { OnceKeys } from "@/core/services/once";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
 interface SupportRequest {
@@ -13,8 +14,10 @@ interface SupportRequest {
 
 /** Accesses of support to client companies: asking for one, answering, and the log of all. */
 export class SupportAccessService extends ServiceTransport {
+  private readonly once = new OnceKeys();
+
   requestAccess(request: SupportRequest): Promise<{ id?: string; status?: SupportAccessStatusJson }> {
-    return this.call(calls.request, request);
+    return this.call(calls.request, request, { once: this.once.of("request", JSON.stringify(request)) });
   }
 
   requestStatus(id: string, orgId: string): Promise<{ status?: SupportAccessStatusJson }> {
@@ -32,7 +35,7 @@ export class SupportAccessService extends ServiceTransport {
   }
 
   answer(id: string, granted: boolean) {
-    return this.call(calls.answer, { id, granted });
+    return this.call(calls.answer, { id, granted }, { once: this.once.of("answer", id, String(granted)) });
   }
 
   end(id: string) {

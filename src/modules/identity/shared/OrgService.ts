@@ -95,11 +95,11 @@ export class OrgService extends BaseCrudService<OrgJson> {
   }
 
   saveGroup(group: OrgGroupJson) {
-    return this.call(OrgGroupService.save, { group });
+    return this.call(OrgGroupService.save, { group }, { once: this.once.of("group", JSON.stringify(group)) });
   }
 
   deleteGroup() {
-    return this.call(OrgGroupService.delete, {});
+    return this.call(OrgGroupService.delete, {}, { once: this.once.of("no group") });
   }
 
   /** Compares the shared registers; unless it is a dry run, the newest of each record goes to the other companies. */
