@@ -260,6 +260,21 @@ it("who rounds down what is due today pays that, and no part of what he has owed
   removeTitle(ana, titles(ana).get(old));
 });
 
+it("who has paid twice gets all of it back and owes nothing again, though a fine had been taken from it", async () => {
+  const bank = makeBank();
+  const debt = owe("rec", "Rosa Alvim", 81.65);
+  bookPayment(ana, debt, { id: newId(), situacao: "EFETIVADO", valor: 80, tipoPagamento: "DINHEIRO" });
+  await bank.says([3, 80, "PIX RECEBIDO ROSA ALVIM"]);
+  expect(await launched(bank, 80, "SIM")).toBe("done");
+  await bank.says([1, -80, "PIX ENVIADO ROSA ALVIM"]);
+  const asked = await launched(bank, -80);
+  expect(asked).toMatch(/78,35 são o saldo da carta de crédito .+ Os outros R\$\s1,65 também voltam/);
+  expect(asked).not.toContain("de novo em aberto");
+  expect(await launched(bank, -80, "SIM")).toBe("done");
+  const letter = ana.records(CartaCreditoSchema).first({ match: { "pessoa.nome": "Rosa Alvim" } });
+  expect([letter?.saldo, await bank.lines("PENDENTE")]).toEqual([0, []]);
+});
+
 it("card sales that come in a line each are paid one by one, though their company keeps more than was agreed", async () => {
   const bank = makeBank();
   const sold = { tipoPagamento: "CARTAO DEBITO", vencimento: startOf(ago(0)) };

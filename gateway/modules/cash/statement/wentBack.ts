@@ -14,20 +14,21 @@ import { isLatest } from "../../contracts/shared/cycles.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
 import { returns } from "../../policies/shared/returns.ts";
-import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
+import { FOUND, payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
 import { SOME_DRAWER } from "../shared/drawer.ts";
 import { explainedBy } from "../shared/explained.ts";
-import { lines, linesOf, matchedTogether, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
+import { lines, linesOf, matchedTogether, movementsOfLine, paidOn, withoutLines } from "../shared/statementLines.ts";
 import { isStanding } from "../shared/movements.ts";
 import { isUncounted } from "../shared/seen.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
+import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
-import { launch, letterFor } from "./paying.ts";
+import { launch, letterFor, payTogether } from "./paying.ts";
 import { knownIn, maybeIn, ofSender } from "./people.ts";
 import { isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
@@ -83,14 +84,24 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     .slice(0, 1);
 }
 
-/** A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him. */
+/** Who has paid twice gets all of it back, though a fine of the first time was taken from it meanwhile. */
+const NEARLY_ALL = 0.9;
+
+/**
+ * A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him. Of money that the bank's statement had
+ * found to be too much, it may be a little less.
+ */
 function letterPaidOut(
   context: Context,
   line: ExtratoLancamentoJson,
 ): { letter: CartaCreditoJson; price?: ContasJson } | undefined {
   const { valor = 0 } = line;
   if (valor >= 0) return undefined;
-  const letters = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", saldo: -valor } });
+  const all = context.records(CartaCreditoSchema);
+  const exact = all.list({ match: { situacao: "ABERTA", saldo: -valor } });
+  const found = all.list({ match: { situacao: "ABERTA", origem: FOUND } });
+  const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
+  const letters = [...exact, ...found.filter(isNearly)];
   for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
     const price = titles(context).first({ match: { origem: SOLD, origemId: letter.id!, tipo: "rec" } });
     if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
@@ -137,10 +148,15 @@ export const ofLetter: Recogniser = (asked) => {
   const credit = letterPaidOut(context, line);
   if (!credit) return undefined;
   const { letter, price } = credit;
+  const { id, numero, pessoa } = letter;
+  const saldo = toCents(letter.saldo);
+  const more = asked.paid - saldo;
   return {
-    question: `${asked.money()} são o saldo da carta de crédito nº ${letter.numero}, de ${letter.pessoa!.nome}, que deixa de valer.`,
-    about: [letter.id],
-    agree: () => asked.match({ contaId: payRestBack(context, letter, price).id }),
+    question:
+      `${asked.money(saldo)} são o saldo da carta de crédito nº ${numero}, de ${pessoa!.nome}, que deixa de valer.` +
+      (more ? ` Os outros ${asked.money(more)} também voltam ao cliente.` : ""),
+    about: [id],
+    agree: (said) => payTogether(context, line, [invoiceOf(payRestBack(context, letter, price), paidOn(line))], said),
   };
 };
 

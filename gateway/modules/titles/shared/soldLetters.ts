@@ -28,7 +28,8 @@ function withPrice(context: Context, letter: CartaCreditoJson): { issued: CartaC
   return { issued, title: title! };
 }
 
-const FOUND = "EXTRATO";
+/** Where letters come from whose money the bank's statement has found to be too much. */
+export const FOUND = "EXTRATO";
 
 /** Issues a letter for money that the bank's statement has brought; answers the id of the title that it pays. */
 export const priceOfFound = (context: Context, letter: CartaCreditoJson): string =>
