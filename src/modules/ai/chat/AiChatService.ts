@@ -1,6 +1,7 @@
 import { ChatService as calls } from "#schema/ai/chat/chat_calls.js";
 import type { ChatAttachmentJson, ChatSessionJson, SendMessageResponseJson } from "#schema/ai/chat/chat_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "../shared/aiSelection";
 
@@ -31,11 +32,10 @@ export class AiChatService extends BaseService<ChatSessionJson> {
     attachments: ChatAttachmentJson[] = [],
   ): Promise<SendMessageResponseJson> {
     const once = this.once.of(sessionId, content);
-    const answer = await this.call(
-      calls.sendMessage,
-      { sessionId, content, attachments, integrationId: getSelectedAiIntegrationId(), enableTools: true },
-      { once, timeout: 60_000 },
-    );
+    const request = { sessionId, content, attachments, integrationId: getSelectedAiIntegrationId(), enableTools: true };
+    const ask = () => this.call(calls.sendMessage, request, { once, timeout: 60_000 });
+    // Asked again under the same key, the server tells what it has stored.
+    const answer = await orAsItStands(ask, ask);
     once.renew();
     return answer;
   }

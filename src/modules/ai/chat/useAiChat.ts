@@ -92,7 +92,8 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     const own = stateOf(id);
     // Set before the call: a quick reply may end before its answer comes.
     own.autoTitle ||= messages.value.length === 0;
-    Object.assign(own, { error: "", streaming: true });
+    const isRepeated = own.isUnsure;
+    Object.assign(own, { error: "", streaming: true, isUnsure: false });
     const typed: ChatMessageJson = {
       id: `local-${Date.now()}`,
       role: "MESSAGE_ROLE_USER",
@@ -115,8 +116,11 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
         // Events may have brought the reply already: a late answer must not take it away.
         if (id === currentId.value && stored && stored.length >= messages.value.length) messages.value = stored;
       }
+      // The first try may have come through, and its reply be over.
+      if (isRepeated) await reload(id);
     } catch (failure) {
       endReply(id);
+      own.isUnsure = true;
       console.error("[AiChat] Erro ao enviar mensagem:", failure);
       own.error = getAiErrorMessage(failure, "Erro ao enviar mensagem");
       messages.value = messages.value.filter((message) => message !== typed);

@@ -7,6 +7,8 @@ interface ReplyState {
   tools: string[];
   timeout?: ReturnType<typeof setTimeout>;
   autoTitle: boolean;
+  /** A message went out, and nobody knows whether it arrived. */
+  isUnsure?: boolean;
 }
 
 /** The replies that are being written, by conversation. */
