@@ -75,11 +75,13 @@ completeRegister<BombaJson>(BombaService, "bomba", {
   take(context, bomba, _isNew, id) {
     const numero = trimmed(bomba.numero);
     renumberNozzles(context, "numBomba", context.records(BombaSchema).find(id)?.numero, numero);
-    return {
-      ...bomba,
-      numero,
-      ...(bomba.intervencoes && { intervencoes: bomba.intervencoes.map((one) => ({ ...one, id: one.id || newId() })) }),
-    };
+    const intervencoes = bomba.intervencoes?.map((one) => ({
+      ...one,
+      id: one.id || newId(),
+      // A line that nobody filled in says nothing, and could not be saved again.
+      leituras: one.leituras?.filter((line) => Object.values(line).some(Number)),
+    }));
+    return { ...bomba, numero, ...(intervencoes && { intervencoes }) };
   },
 });
 

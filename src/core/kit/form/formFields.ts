@@ -4,6 +4,8 @@ import type { ValidationError, ValidationResult } from "./validation";
 /** A field as its form sees it. */
 export interface FormField {
   readonly caption?: string;
+  /** What a field in a table is called, whose caption is the column's. */
+  readonly label?: string;
   /** Validates the field; answers the error messages. */
   validate: () => string[];
   reset?: () => void;
@@ -61,7 +63,7 @@ export function useFormFields({ forward = false, onceByCaption = false } = {}) {
         seen.add(field.caption);
       }
       const mensagens = field.validate();
-      if (mensagens.length > 0) errors.push({ campo: field.caption || "Campo", mensagens });
+      if (mensagens.length > 0) errors.push({ campo: field.caption || field.label || "Campo", mensagens });
     }
     return { isValid: errors.length === 0, errors };
   }

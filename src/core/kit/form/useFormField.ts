@@ -1,4 +1,4 @@
-import { inject, onBeforeUnmount, reactive, useId, type Ref } from "vue";
+import { inject, onBeforeUnmount, reactive, useAttrs, useId, type Ref } from "vue";
 import { REGISTER_INPUT, UNREGISTER_INPUT, type FormField, type RegisterInput } from "./formFields";
 import { useFieldAttributes } from "./useFieldAttributes";
 import { type FieldData, useFieldValue } from "./useFieldValue";
@@ -61,10 +61,12 @@ export function useFormField<Value>(
   const value = useFieldValue<Value>(props, data, { checkedValue, ownCheck, publish });
   const { current, isLocked, validationRules, methods } = value;
 
+  const attrs = useAttrs();
   const field: FormField = {
     get caption() {
       return props.caption;
     },
+    label: attrs["aria-label"] as string | undefined,
     validate: methods.validate,
     reset: methods.reset,
     settle: () => (isLocked.value ? undefined : settle?.()),
