@@ -899,7 +899,7 @@ it("a wage that is sent with the commissions pays its part of the bill for all w
   expect(await launched(bank, -1809)).toMatch(/1\.809,00 pagam uma parte da conta/);
   expect(await launched(bank, -1809, "SIM")).toBe("done");
   expect(await launched(bank, -1240.57)).toMatch(
-    /340,57 em aberto.*900,00 pagam uma parte da conta.*\n.*347,57 em aberto em 2 contas/,
+    /340,57 em aberto.*900,00 pagam a conta.*\n.*347,57 em aberto em 2 contas/,
   );
   expect(await launched(bank, -1240.57, "SIM")).toBe("done");
   expect([isPaid(wages), isPaid(commission!), isPaid(latest!)]).toEqual([true, true, false]);

@@ -6,7 +6,12 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
-import { desvioDePreco, DISCOUNT_RIGHT, limitsOfOrder } from "../../../src/modules/orders/shared/limits.ts";
+import {
+  COMMISSION_RIGHT,
+  desvioDePreco,
+  DISCOUNT_RIGHT,
+  limitsOfOrder,
+} from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -33,7 +38,9 @@ import {
   hasEntered,
   orderedNow,
   orders,
+  readOrder,
   withAlteration,
+  withCommissions,
 } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -257,7 +264,44 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
   return { pedido, service: pedido.servicos?.find((line) => line.id === id) };
 });
 
+const workers = ["tecnicoId", "tecnicoNome"];
+
+/**
+ * The line with another technician, if nothing else of it has changed in a closed sale. Who did the work often turns out when the
+ * commissions are paid; price, payments and notes are right then, and stay.
+ */
+function withOtherWorker(
+  { situacao, servicos }: PedidoJson,
+  id: string,
+  service: PedidoServicoJson,
+  known?: PedidoServicoJson,
+): PedidoServicoJson | undefined {
+  const stored = situacao === "FECHADO" ? servicos?.find((line) => line.id === id) : undefined;
+  if (!stored) return undefined;
+  const line = changedLine(stored, service, known ?? stored);
+  const names = Object.keys({ ...stored, ...line }) as (keyof PedidoServicoJson)[];
+  return names.every((name) => workers.includes(name) || isSame(line[name], stored[name])) ? line : undefined;
+}
+
+/** As if the right technician had stood there when the sale was closed. */
+const correctWorker = (context: Context, orderId: string, line: PedidoServicoJson): PedidoJson =>
+  changeOrder(context, orderId, (order) => {
+    // A retry after a lost answer.
+    if (order.servicos!.some(({ id, tecnicoId }) => id === line.id && isSame(tecnicoId, line.tecnicoId))) return order;
+    const servicos = order.servicos!.map((other) => (other.id === line.id ? line : other));
+    const earned = withCommissions(context, { ...order, servicos, situacao: "PENDENTE" });
+    const next = { ...earned, situacao: order.situacao };
+    return withAlteration(context, next, newId(), CHANGED, line.servicoNome, Number(line.quantidade));
+  });
+
 rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {}, known }, context) => {
+  const worked = context.can(COMMISSION_RIGHT)
+    ? withOtherWorker(readOrder(context, parentId, "altera"), serviceId, service, known)
+    : undefined;
+  if (worked) {
+    const pedido = correctWorker(context, parentId, worked);
+    return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
+  }
   const pedido = changeSale(
     context,
     parentId,

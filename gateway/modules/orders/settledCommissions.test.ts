@@ -124,6 +124,26 @@ it("pays whoever has sold, also where the sale gets another seller while it is o
   ]);
 });
 
+it("pays the right technician once he is corrected in a closed sale, whose price and payments stay", async () => {
+  const { id, servicos } = await enter("", [], { servicos: [work(200, "tiao"), work(100)] });
+  await pay({ id });
+  payOut("tiao");
+  const correct = (place: number, changes: PedidoServicoJson, by = ana) => {
+    const known = servicos![place]!;
+    return shop.call(by, "PUT", `/pedidos/${id}/servicos/${known.id}`, { service: { ...known, ...changes }, known });
+  };
+  await correct(0, { tecnicoId: "lia", tecnicoNome: "lia" });
+  await correct(0, { tecnicoId: "lia", tecnicoNome: "lia" });
+  await correct(1, { tecnicoId: "otto", tecnicoNome: "otto" });
+  expect([owed("tiao"), owed("lia"), owed("otto")]).toEqual([
+    [0, 20],
+    [6, 0],
+    [4, 0],
+  ]);
+  await expect(correct(0, { tecnicoId: "otto", valorUnitario: 150 })).rejects.toThrow(/já está fechado/);
+  expect(orders(ana).get(id!)).toMatchObject({ situacao: "FECHADO", valorTotal: 300, valorTotalPago: 300 });
+});
+
 it("pays each seller for what he has sold of a merged sale", async () => {
   const parts = [
     await enter("bruna", goods(100), { servicos: [work(200)], pessoa: { nome: "Rita" } }),
@@ -467,6 +487,12 @@ it("gives everybody what he has earned, whatever happens in whatever order", asy
     (place, other) => setRate(at(people, place), other),
     (place, other) => recalculate(at(sales(), place), { sobrescreverManuais: other % 2 > 0 }),
     (place) => post(`/pedidos/${at(sales(), place).id}/cancel`, { reason: "Desistência do cliente" }),
+    (place, other) => {
+      const sale = at(sales(), place);
+      const known = sale.servicos![0]!;
+      const service = { ...known, tecnicoId: at(people, other), tecnicoNome: at(people, other) };
+      return shop.call(ana, "PUT", `/pedidos/${sale.id}/servicos/${known.id}`, { service, known });
+    },
     (place, other) => {
       const title = at(
         payables().filter(({ pagamentos }) => pagamentos?.length),

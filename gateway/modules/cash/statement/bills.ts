@@ -310,7 +310,7 @@ function wageOfOne({ asked, kinds }: Told, near: readonly Invoice[]): SameMoney[
     if (wage > bill.owed) return others.length ? [] : paysWhole(asked, [bill]);
     const what = others.length ? `${openIn(asked, others)} Os outros ${asked.money(wage)}` : asked.money();
     return {
-      question: `${what} pagam uma parte da ${bill.label}: ${bill.title!.descricao}.`,
+      question: `${what} pagam ${wage < bill.owed ? "uma parte da" : "a"} ${bill.label}: ${bill.title!.descricao}.`,
       about: [...others, bill].map(idOf),
       agree: () => payTogether(context, line, [...others, { ...bill, owed: wage }]),
     };
