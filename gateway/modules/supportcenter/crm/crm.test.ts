@@ -154,6 +154,12 @@ it("makes no second contact, and none that nobody asked for", async () => {
   expect((await stateNow()).deals).toMatchObject([{ id: deal!.id }]);
 });
 
+it("makes one contact where two colleagues create it at the same time", async () => {
+  const made = await Promise.all(["31 99111-0002", "31 99111-0003"].map((phone) => act("contact", { phone })));
+  expect(new Set(made.map(({ context }) => context.contact?.id)).size).toBe(1);
+  expect(playedRecords(camila, "contact")).toHaveLength(1);
+});
+
 it("finds, once it is back, whom it knows already", async () => {
   const { id } = keepPlayed(camila, "contact", { name: "R. Aguiar", phone: "+55 31 99111-0001" });
   mode("down");

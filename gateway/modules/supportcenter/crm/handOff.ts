@@ -232,6 +232,9 @@ async function perform(context: Context, action: Action): Promise<string> {
     return "";
   }
   if (kind === "contact") {
+    // A colleague has just created him.
+    const known = linkOf(context, item)?.id;
+    if (known) return known;
     const given = contactData(context, item, data);
     const isOther = refusedFor(context, item).length > 0;
     const made = await tell(context, id, { what: kind, data: { ...given, ...(isOther && { isOther: "true" }) } });
@@ -285,13 +288,35 @@ everyMinute((store) => forEachCompany(store, (context) => queueOf(context).lengt
 const waitingFor = (context: Context, caseId: string) =>
   queueOf(context).filter((action) => action.caseId === caseId).length;
 
-/** Does an action at once, or queues it behind those that already wait. A repeated call is the same action. */
-export async function submit(
+interface Submitted {
+  id: string;
+  queued: boolean;
+}
+const lastOf = whileRunning(new Map<string, Promise<Submitted>>());
+
+/**
+ * Does an action at once, or queues it behind those that already wait. A repeated call is the same action. Actions for one
+ * customer follow each other, so that two colleagues create his contact once.
+ */
+export function submit(
   context: Context,
   item: CaseJson,
   kind: Kind,
   data: Record<string, string>,
-): Promise<{ id: string; queued: boolean }> {
+): Promise<Submitted> {
+  const key = `${context.orgId} ${item.visitorId || item.id}`;
+  const work = () => submitNow(context, item, kind, data);
+  const own = (lastOf.get(key) ?? Promise.resolve()).then(work, work);
+  lastOf.set(key, own);
+  return own.finally(() => lastOf.get(key) === own && lastOf.delete(key));
+}
+
+async function submitNow(
+  context: Context,
+  item: CaseJson,
+  kind: Kind,
+  data: Record<string, string>,
+): Promise<Submitted> {
   const config = storedConfig(context);
   if (!isLinked(context, config))
     throw invalid("Nenhum CRM está conectado. Escolha um em Atendimento > Integração com CRM.");

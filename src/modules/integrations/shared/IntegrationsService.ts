@@ -18,6 +18,7 @@ import {
   type ListParams,
 } from "@/core/services/BaseService";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
 import { cloneDeep } from "@/core/services/records";
 import { categoryLabel, integrationFields } from "./fields";
 import { categoryNames, categoryNumber, isOperational } from "./integrationEnums";
@@ -396,8 +397,8 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     return (await this.call(calls.listWhatsAppTemplates, { integrationId })).templates ?? [];
   }
 
-  async createWhatsAppTemplate(integrationId: string, template: WhatsAppTemplateJson): Promise<void> {
-    await this.call(calls.createWhatsAppTemplate, { integrationId, template });
+  async createWhatsAppTemplate(integrationId: string, template: WhatsAppTemplateJson, once?: OnceKey): Promise<void> {
+    await this.call(calls.createWhatsAppTemplate, { integrationId, template }, { once });
   }
 
   async deleteWhatsAppTemplate(integrationId: string, name: string): Promise<void> {
