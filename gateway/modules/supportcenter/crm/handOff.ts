@@ -298,12 +298,7 @@ const lastOf = whileRunning(new Map<string, Promise<Submitted>>());
  * Does an action at once, or queues it behind those that already wait. A repeated call is the same action. Actions for one
  * customer follow each other, so that two colleagues create his contact once.
  */
-export function submit(
-  context: Context,
-  item: CaseJson,
-  kind: Kind,
-  data: Record<string, string>,
-): Promise<Submitted> {
+export function submit(context: Context, item: CaseJson, kind: Kind, data: Record<string, string>): Promise<Submitted> {
   const key = `${context.orgId} ${item.visitorId || item.id}`;
   const work = () => submitNow(context, item, kind, data);
   const own = (lastOf.get(key) ?? Promise.resolve()).then(work, work);
