@@ -4,6 +4,7 @@ import type { ReportFormatJson, ResponseJson } from "#schema/report/report_pb.js
 import { markRaw } from "vue";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 
 /** Tens of thousands of products take their time. */
 const LONG_TIMEOUT = 120_000;
@@ -75,6 +76,7 @@ export class InventarioItemService extends BaseService<InventarioItemJson> {
 /** Inventory lists. Their lines stand beside the record: nobody edits them, and there may be tens of thousands. */
 export class InventarioService extends BaseCrudService<InventarioJson> {
   readonly itensSchema: InventarioItemService;
+  private readonly once = new OnceKeys();
 
   constructor() {
     super({
@@ -146,10 +148,8 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
     recipientName = "",
     integrationId = "",
   ): Promise<void> {
-    await this.call(
-      calls.enviaPorEmail,
-      { id: this.record.id, email, format, subject, recipientName, integrationId },
-      { timeout: LONG_TIMEOUT },
-    );
+    const request = { id: this.record.id, email, format, subject, recipientName, integrationId };
+    const once = this.once.of("mail", JSON.stringify(request));
+    await this.call(calls.enviaPorEmail, request, { timeout: LONG_TIMEOUT, once });
   }
 }
