@@ -13,7 +13,7 @@ const WRITTEN_OFF = ["AJUSTE", "MANUAL", "VENCIMENTO", "CORRECAO"];
 /** Nothing is sold for so many times its cost. */
 const UNLIKELY = 10;
 /** An entry at next to nothing makes goods cheap for as long as it stands, and many shops enter no costs: then it is half of the price. */
-function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
+export function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
   const { custoMedio = 0, precoCusto = 0, valorUnitario = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
   const cost = Math.max(custoUnitario, custoMedio, precoCusto);
   return cost * UNLIKELY < valorUnitario ? valorUnitario / 2 : cost;
