@@ -197,6 +197,17 @@ it("a boleto that the bank credits less its fee pays its debt", async () => {
   expect([await launched(bank, 410.5, "SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, 410_50]);
 });
 
+it("a boleto that was booked without its fine and interest is no second payment", async () => {
+  const bank = makeBank();
+  const slip = { tipoPagamento: "BOLETO", vencimento: startOf(ago(6)), multaPercentual: 2 };
+  const id = owe("rec", "Padaria Cevada", 3760, slip);
+  bookPayment(ana, id, { id: newId(), valor: 3760, tipoPagamento: "BOLETO", caixaId: bank.caixaId });
+  expect(isPaid(id)).toBe(false);
+  await bank.says([0, 3835.2, "COBRANCA LIQUIDACAO"]);
+  expect(await launched(bank, 3835.2)).toMatch(/3\.760,00 já estão em .+75,20 são a multa e os juros/);
+  expect([await launched(bank, 3835.2, "SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, 3835_20]);
+});
+
 it("boletos that the bank credits in one sum pay their debts, also without a wallet here", async () => {
   const bank = makeBank();
   const slip = { tipoPagamento: "BOLETO" };

@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
@@ -1028,6 +1028,8 @@ it("what lay in the shop when it was counted is not in stock twice once its retu
   const pedidoId = await sale([{ id: "l", produtoId: "cadeira", quantidade: 1 }]);
   const itens = [{ vendaItemId: "l", quantidade: 1 }];
   await finish((await back("/gera-from-pedido", { pedidoId, itens })).id);
+  // That they never left comes out when their buyer gets his monthly bill.
+  vi.useFakeTimers({ now: Date.now() + 10 * 86_400_000, toFake: ["Date"] });
   expect(await outcome(finish(devolucaoId))).toContain("JA_CONTADO");
   await finish(devolucaoId, { countedBefore: true });
   expect(stockOf("cadeira")).toBe(9);

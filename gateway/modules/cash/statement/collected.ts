@@ -9,7 +9,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { broughtDebt, titles } from "../../titles/shared/titles.ts";
-import { BANK_FEES } from "../shared/standardChart.ts";
+import { BANK_FEES, INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
@@ -173,12 +173,41 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
   );
 }
 
+/** One whose fine and interest the bank's file has left out, or somebody who typed its payment. */
+function bookedLate(asked: Asked): SameMoney | undefined {
+  const { context, line, account, paid } = asked;
+  const moreThan = ({ cents }: Slip) => paid - cents;
+  const [late] = paidHere(context, line, "BOLETO")
+    .filter((one) => moreThan(one) > 0 && moreThan(one) <= percentOf(paid, MOST_INTEREST))
+    .toSorted((one, other) => moreThan(one) - moreThan(other));
+  const [booked] = late?.paid() ?? [];
+  if (!late || !booked) return undefined;
+  const charges = moreThan(late);
+  return {
+    question:
+      `${asked.money(late.cents)} já estão em "${account.nome}": ${late.label}.` +
+      ` Os outros ${asked.money(charges)} são a multa e os juros.`,
+    about: [late.id],
+    agree() {
+      const [open] = openInvoices(context, line, { tipo: "rec", id: booked.sourceId });
+      const rest = open ? [{ ...open, owed: charges, isWhole: true }] : [];
+      const said = {
+        descricao: `Multa e juros: ${late.label}`.slice(0, 200),
+        ...accountCalled(context, INTEREST_RECEIVED),
+      };
+      matchWithRest(context, line, [booked], rest, said);
+    },
+  };
+}
+
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
   const { context, line, account, paid } = asked;
   if (!isBoleto(line.descricao)) return undefined;
   const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
+  const late = bookedLate(asked);
+  if (late) return late;
   if (hasOpenSlips(context, line))
     return {
       question: `${asked.money()} parecem ser de boletos que estão em aberto nesta conta.`,

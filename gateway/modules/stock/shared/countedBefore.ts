@@ -15,7 +15,10 @@ import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { moveStock } from "./moveStock.ts";
 import { bookedOf, goodsOf } from "./openCounts.ts";
 
+/** What is made or carried is entered on the same day. */
 const HOURS_BACK = 24;
+/** That sold goods never left the shop may come out when their buyer reads his monthly bill. */
+const SOLD_HOURS_BACK = 40 * 24;
 const isOpen = ({ situacao }: AjusteEstoqueJson) => situacao !== "SITUACAO_FINALIZADO";
 
 const lineIn = (context: Context, count: AjusteEstoqueJson, goods: LineJson): LineJson | undefined => {
@@ -68,10 +71,10 @@ export function foundEarlier(
   awayUntil = "",
 ): string | undefined {
   if (countedBefore === false) return undefined;
-  const dayAgo = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
-  const since = awayUntil > dayAgo ? awayUntil : dayAgo;
+  const earliest = new Date(Date.now() - (awayUntil ? SOLD_HOURS_BACK : HOURS_BACK) * 3_600_000).toISOString();
+  const since = awayUntil > earliest ? awayUntil : earliest;
   for (const [estoqueId, moved] of Map.groupBy(movements, (movement) => movement.estoqueId)) {
-    const counts = countsOf(context, estoqueId, dayAgo);
+    const counts = countsOf(context, estoqueId, since);
     const count = counts.find((one) => moved.some((movement) => hasFound(context, one, movement, since)));
     if (count && !countedBefore)
       throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${found}`);
