@@ -939,6 +939,14 @@ it("goods of a sale without a name are exchanged for the same ones without a rel
     expect.stringMatching("de outra coisa precisa de liberação"),
     "done",
   ]);
+  // Each size may be a product of its own.
+  const [medium, large] = ["M", "G"].map((size) =>
+    boss.records(ProdutoSchema).create({ nome: `Vestido ${size}`, un: "UN", valorUnitario: 189.9, situacao: "ATIVO" }),
+  );
+  const dress = await sell(medium!.id!);
+  await pay(dress.id, { formaPagamentoId: "cash", valorPago: 189.9 });
+  const other = await sell(large!.id!, friend);
+  expect(await pay(other.id, byLetter(await takeBack(dress.id), 189.9))).toBe("done");
   // The next letter is no better than the first one.
   const next = await takeBack(coffee.id);
   expect(await pay(grinder.id, byLetter(next, price))).toMatch("precisa de liberação");

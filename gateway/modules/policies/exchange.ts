@@ -1,10 +1,12 @@
 /**
- * Letters for goods of a sale without a name (`soTroca`) pay for the same products, such as in another size. For anything else
+ * Letters for goods of a sale without a name (`soTroca`) pay for the same model, such as in another size. For anything else
  * somebody has to release them, and then they are letters like all others.
  */
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { foldWords } from "../../../src/core/format/text.ts";
 import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -17,18 +19,36 @@ interface Exchange {
   beyond: Cents;
 }
 
+/**
+ * Whether it is one model in another size or colour: shops that took their goods from a file have a product for each. Half of the name, price and
+ * category are the same.
+ */
+function isSameModel(one: ProdutoJson, other: ProdutoJson): boolean {
+  const [words, others] = [one, other].map(({ nome }) => foldWords(nome).split(" ")) as [string[], string[]];
+  const differs = words.findIndex((word, place) => word !== others[place]);
+  const common = differs < 0 ? words.length : differs;
+  return (
+    toCents(one.valorUnitario) === toCents(other.valorUnitario) &&
+    (one.categoriaId ?? "") === (other.categoriaId ?? "") &&
+    common * 2 >= Math.max(words.length, others.length)
+  );
+}
+
 function exchangeOf(context: Context, order: PedidoJson): Exchange {
   const letters = context.records(CartaCreditoSchema);
   const paid = (order.pagamentos ?? []).filter(isEffective).flatMap((payment) => {
     const letter = payment.cartaCreditoId ? letters.find(payment.cartaCreditoId) : undefined;
     return letter?.soTroca ? [{ letter, cents: keptCents(order, payment) }] : [];
   });
+  if (!paid.length) return { letters: [], beyond: 0 };
   const returned = paid.flatMap(
     ({ letter }) => context.records(DevolucaoSchema).find(letter.origemId!)?.produtos ?? [],
   );
-  const products = new Set(returned.map(({ produtoId }) => produtoId));
+  const register = context.records(ProdutoSchema);
+  const find = (produtoId = "") => register.find(produtoId) ?? [];
+  const models = returned.flatMap(({ produtoId }) => find(produtoId));
   const worth = (order.produtos ?? [])
-    .filter(({ produtoId }) => products.has(produtoId))
+    .filter(({ produtoId }) => [find(produtoId)].flat().some((one) => models.some((model) => isSameModel(one, model))))
     .reduce((total, { valorTotal }) => total + toCents(valorTotal), 0);
   return {
     letters: paid.map(({ letter }) => letter),
