@@ -53,8 +53,18 @@ export function usePdvItems({ service, entry, vendaAberta }: Host) {
       ? service.servicosSchema
       : service.produtosSchema) as typeof service.produtosSchema;
 
+  /** Whoever opens a closed sale and wants to change its lines has a customer with an exchange before him. */
+  const tellClosed = () =>
+    sale.value.situacao === "FECHADO" &&
+    $showMessage({
+      title: "Venda fechada",
+      type: "info",
+      message: "Os itens não mudam mais. Para trocar ou devolver um deles, use Devoluções.",
+    });
+
   function abrirDescontoItem(row = currentSelectedRow.value) {
-    if (!podeEditarItem.value || !row?.id) return;
+    if (!row?.id) return;
+    if (!podeEditarItem.value) return void tellClosed();
     if (isPumped(row))
       return $showMessage({
         title: "Editar item",
@@ -126,7 +136,8 @@ export function usePdvItems({ service, entry, vendaAberta }: Host) {
   async function cancelaItem(row = currentSelectedRow.value ?? itens.value.at(-1) ?? null) {
     await entry()?.idle();
     const { id, nome = "" } = row ?? {};
-    if (!row || !id || !vendaAberta()) return;
+    if (!row || !id) return;
+    if (!vendaAberta()) return void tellClosed();
     const isGone = await useWork("Cancelamento de Item", "notice").run(() => linesOf(row).crudDelete(id), {
       done: `Item cancelado! ${nome}`.trim(),
     });

@@ -43,13 +43,14 @@ const isOnCredit = (payment: PedidoPagamentoJson): boolean =>
 /** Refuses another customer for a sale on which these notes stand. The authority cancels them for a short time only; who owes can always change. */
 export function demandNoNoteOfCustomer(order: PedidoJson, [note]: readonly string[]): void {
   if (!note) return;
-  const debt = order.pagamentos?.some(isOnCredit)
-    ? " Se o prazo para cancelar já passou, troque quem deve em Contas a receber."
-    : "";
+  const credit = order.pagamentos?.find(isOnCredit);
+  const way = credit
+    ? `Cancele antes a nota e o pagamento em ${credit.formaPagamentoNome}, ou só troque quem deve em Contas a receber.`
+    : "Cancele a nota antes.";
   throw new Refusal(
     409,
     "NOTA_VALIDA",
-    `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.${debt}`,
+    `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. ${way}`,
   );
 }
 
