@@ -35,6 +35,7 @@ import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { placeOf } from "../orders/shared/ownPlace.ts";
 import { demandSeen } from "../orders/shared/seenTotals.ts";
 import {
   amountFor,
@@ -199,14 +200,7 @@ function chosenDelivery(
   }
   if (type !== "delivery" || !delivers(store)) throw invalid("Selecione o tipo de entrega", "delivery.type");
   const target = sameAsBilling
-    ? {
-        zipCode: pessoa.endCep,
-        address: pessoa.endEndereco,
-        number: pessoa.endNumero,
-        neighborhood: pessoa.endBairro,
-        city: pessoa.endCidade,
-        state: pessoa.endUf,
-      }
+    ? placeOf(pessoa)
     : {
         zipCode: address.cep,
         address: address.endereco,
