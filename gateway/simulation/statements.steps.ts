@@ -5,7 +5,7 @@
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { Refusal } from "../core/errors.ts";
-import { importLines, owedByAcquirer } from "./bank.ts";
+import { importLines, matchLines, owedByAcquirer } from "./bank.ts";
 import { reais } from "./paper.ts";
 import { billsOf } from "./purchases.ts";
 import {
@@ -282,6 +282,8 @@ export const readWeek = step<{ all: News[]; isFriends: boolean }>({
       const news = newsOf(line) ?? matched.find((one) => one.cents === cents(line.valor))?.news;
       if (news) await answer(town, line, news);
     }
+    // The page proposes again what is left after each answer.
+    await matchLines(town);
     for (const { news, cents: amount } of told) {
       town.tell(`${news.names}: ${reais(amount)}.`);
       news.note(town, amount);
