@@ -54,7 +54,7 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   /** The right to what this notice tells, where it is not the same for all of the event, such as that of a document's type. */
   permission?: string;
   /** For what strangers can set off: several that a user has not read become one, so that they cover no others. */
-  together?: { count: number; titleOf: (count: number) => string; actionUrl: string };
+  together?: { count: number; tellOf: (userId: string) => Pick<NotificationJson, "title" | "body">; actionUrl: string };
 }
 
 const SETTINGS = "notification.Settings";
@@ -209,11 +209,11 @@ function gathered(context: Context, { together, ...notice }: Notice, userId: str
     .records(NotificationSchema)
     .list({ match: { userId, read: false, archived: false } })
     .filter(({ data }) => data?.gathers === notice.event);
-  const { count, titleOf, actionUrl } = together;
+  const { count, tellOf, actionUrl } = together;
   const all = unread.reduce((sum, { data }) => sum + Number(data!.count), count);
   if (all <= MOST_ALONE) return { ...notice, data: { ...notice.data, gathers: notice.event, count } };
   for (const one of unread) saveNotice(context, { ...one, archived: true });
-  return { ...notice, title: titleOf(all), actionUrl, data: { gathers: notice.event, count: all } };
+  return { ...notice, ...tellOf(userId), actionUrl, data: { gathers: notice.event, count: all } };
 }
 
 function deliver(context: Context, event: EventDefinition, sent: Notice, userId: string): string {

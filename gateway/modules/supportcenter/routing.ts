@@ -245,25 +245,45 @@ function callAbsent(context: Context, items: readonly CaseJson[]): void {
   tellWaits(context, news);
 }
 
+function tellOf(items: readonly CaseJson[]): { title: string; body?: string } {
+  const [{ visitorName, title, lastMessagePreview }] = items;
+  return items.length === 1
+    ? { title: `${visitorName || title || "Um cliente"} espera atendimento`, body: lastMessagePreview }
+    : {
+        title: `${items.length} clientes esperam atendimento`,
+        body: items.map((item) => item.visitorName || "Cliente").join(", "),
+      };
+}
+
+/** Those of the waits that are news, and whoever else nobody attends to yet, as far as the operator can take them. */
+function allFor(context: Context, userId: string, news: readonly CaseJson[]): CaseJson[] {
+  const untaken = casesOf(context).list({ match: { status: "CASE_STATUS_WAITING", mergedIntoCaseId: "" }, limit: 500 });
+  const known = new Set(news.map(({ id }) => id));
+  const isHis = (item: CaseJson) => concerned(context, item).some((operator) => operator.userId === userId);
+  return [...news, ...untaken.filter((item) => item.waitingSince && !known.has(item.id) && isHis(item))];
+}
+
 /** Tells of customers who wait, in one notice where the same operators can take them. */
 function tellWaits(context: Context, waits: readonly { item: CaseJson; userIds: string[] }[]): void {
   for (const group of Map.groupBy(waits, ({ userIds }) => userIds.join()).values()) {
-    const [{ item, userIds }] = group;
-    const isOne = group.length === 1;
-    const name = item.visitorName || item.title || "Um cliente";
-    const titleOf = (count: number) => `${count} clientes esperam atendimento`;
+    const items = group.map(({ item }) => item);
+    const [item] = items;
+    const isOne = items.length === 1;
     notifyKeeper(
       context,
       {
         event: ringing,
-        title: isOne ? `${name} espera atendimento` : titleOf(group.length),
-        body: isOne ? item.lastMessagePreview : group.map((one) => one.item.visitorName || "Cliente").join(", "),
+        ...tellOf(items),
         actionUrl: isOne ? `/atendimentos/${item.number}` : "/atendimentos",
         scope: "supportcenter",
         ...(isOne && { data: { caseId: item.id! }, tag: `supportcenter-${item.id}` }),
-        together: { count: group.length, titleOf, actionUrl: "/atendimentos" },
+        together: {
+          count: items.length,
+          tellOf: (userId) => tellOf(allFor(context, userId, items)),
+          actionUrl: "/atendimentos",
+        },
       },
-      userIds,
+      group[0].userIds,
     );
   }
 }

@@ -162,6 +162,7 @@ it("gathers the customers who wait in one notice once there are many, so that th
     receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Oi" });
   const waiting = inboxOf(system, "camila").filter(({ archived }) => !archived);
   expect(waiting.map(({ title }) => title)).toEqual(["6 clientes esperam atendimento"]);
+  expect(waiting[0].body!.split(", ").sort()).toEqual([1, 2, 3, 4, 5, 6].map((number) => `Cliente ${number}`));
 });
 
 it("tells colleagues of a customer whose operator has not come for an hour", async () => {
