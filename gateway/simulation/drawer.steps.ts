@@ -336,8 +336,9 @@ export const payBill = step<{ by: Colleague; from: Colleague; cents: number }>({
 async function settle(town: Town, by: Colleague): Promise<void> {
   while (town.waitingClosing(by)) await acceptTill.take({ by, to: "" }, town);
   if (untold(town).length) await readStatement.take({}, town);
-  const open = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE" });
-  for (const { descricao = "" } of open) await launchLine(town, descricao);
+  const waiting = () => town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE" });
+  // One answer may settle several lines.
+  for (let [next] = await waiting(); next; [next] = await waiting()) await launchLine(town, next.descricao ?? "");
 }
 
 /** Her count lacks all that came by Pix, and Ana accepts that it is missing. The bank's statement has it. */

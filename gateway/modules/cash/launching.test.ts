@@ -1910,6 +1910,9 @@ it("cash that was typed as Pix, as the till's count has found, is nobody's Pix o
   ana
     .records(FechamentoCaixaSchema)
     .create({ situacao: "ACEITO", turnoId, dataHoraFinal: startOf(ago(29)), apuracoes });
-  await bank.says([32, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"]);
+  // The other Pix of that day is what it seems.
+  bank.books(30, 12.97, { tipoPagamento: "PIX", turnoId });
+  await bank.says([32, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"], [30, 12.97, "PIX RECEBIDO ODETE FARIAS"]);
+  expect((await bank.lines("CONCILIADO")).map(({ valor }) => valor)).toEqual([12.97]);
   expect(await launched(bank, 99.83)).toBe("done");
 });

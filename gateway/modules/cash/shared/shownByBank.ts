@@ -49,16 +49,23 @@ export function trustBank(context: Context, turnoId: string): void {
 }
 
 /** Whether the count of its till has found this Pix to be other money, such as cash: a line of its amount is rather somebody else's. */
-export function wasOtherMoney(context: Context, { turnoId, tipoPagamento: type, valor }: MovimentoCaixaJson): boolean {
+export function wasOtherMoney(
+  context: Context,
+  { id, turnoId, tipoPagamento: type, valor }: MovimentoCaixaJson,
+): boolean {
   const closing = turnoId && type === tipoPagamento ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao !== "ACEITO") return false;
   const tooMuch = (closing.apuracoes ?? []).map(({ diferenca }) => Math.max(0, toCents(diferenca)));
   const found = Math.min(-unexplained(closing, tipoPagamento), addCents(tooMuch));
+  const own = toCents(valor);
   // What was given back is no money of another kind.
-  if (toCents(valor) < 0 || found < toCents(valor)) return false;
-  const alike = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento, valor };
-  const open = withoutLines(context, context.records(MovimentoCaixaSchema).list({ match: alike }).filter(isStanding));
-  return toCents(sum(open.map((one) => one.valor))) <= found;
+  if (own < 0 || found < own) return false;
+  const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
+  const open = withoutLines(context, context.records(MovimentoCaixaSchema).list({ match }).filter(isStanding));
+  const others = open.filter((one) => one.id !== id).map((one) => toCents(one.valor));
+  // It is one of those that were typed otherwise, and no smaller one beside them.
+  const isMeant = own === found || (!others.includes(found) && others.includes(found - own));
+  return isMeant && own + addCents(others.filter((amount) => amount === own)) <= found;
 }
 
 /** The turns in which Pix was received that lines of the bank stand for now. */
