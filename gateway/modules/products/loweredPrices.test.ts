@@ -25,7 +25,7 @@ it("a price that falls far, for a sale, and comes back stands in the word of the
     { name: "Elisa", email: "e@x.example", username: "elisa", defaultOrgId: "loja", orgs },
     "elisa",
   );
-  for (const id of ["azeite", "mel"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 100 }, id);
+  for (const id of ["azeite", "mel", "queijo"]) ana.records(ProdutoSchema).create({ nome: id, valorUnitario: 100 }, id);
   const price = (id: string, valorUnitario: number) =>
     shop.as("elisa").records(ProdutoSchema).update(id, { nome: id, valorUnitario });
   const sell = (produtoId: string) =>
@@ -36,14 +36,17 @@ it("a price that falls far, for a sale, and comes back stands in the word of the
   await tellWeek(ana);
   price("azeite", 11);
   price("mel", 80);
+  price("queijo", 80);
   vi.setSystemTime(Date.now() + 60_000);
-  for (const id of ["azeite", "mel"]) await sell(id);
+  // An offer is for several customers, or lasts longer.
+  for (const id of ["azeite", "mel", "mel", "queijo"]) await sell(id);
   price("azeite", 100);
   price("mel", 100);
+  price("queijo", 100);
   vi.setSystemTime(Date.now() + 8 * 86_400_000);
   await tellWeek(ana);
   vi.useRealTimers();
-  expect(inboxOf(ana, "loja.admin").at(-1)?.body).toMatch(/: Elisa R\$\s445,00$/m);
+  expect(inboxOf(ana, "loja.admin").at(-1)?.body).toMatch(/: Elisa R\$\s545,00$/m);
 });
 
 it("also where it was set in another company of the group, for a sale in this one", async () => {
