@@ -233,4 +233,19 @@ it("says on paper and in the note what instalments are by now and when they are 
       .first({})!
       .duplicatas!.map(({ vencimento: due }) => due),
   ).toEqual([dues[0], vencimento, dues[2]]);
+
+  // The debts are gathered in one bill, and then comes the note of another sale that is in it.
+  const { pedido: next } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: person.id }, produtos: [{ produtoId: produto.id, quantidade: 1 }] },
+  });
+  const payments = [{ formaPagamentoId: await methodOf("CREDIARIO"), valorPago: 300 }];
+  await call("POST", `/pedidos/${next.id}/payments`, { payments });
+  const open = titles(ana).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
+  await call("POST", "/contas/mescla", { ids: open.map(({ id }) => id) });
+  const bill = titles(ana).first({ match: { pessoaId: person.id, situacao: "PENDENTE" } })!;
+  const billed = "2027-05-10T12:00:00.000Z";
+  await change(bill.id, { vencimento: billed });
+  const request = { ids: [next.id], tipo: "nfe", apenasGerar: true };
+  const { nfeId } = (await call<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido;
+  expect(ana.records(NfeSchema).get(nfeId!).duplicatas).toMatchObject([{ vencimento: billed, valor: 300 }]);
 });

@@ -37,6 +37,7 @@ import { salesSettings } from "../../orders/shared/settings.ts";
 import { putRight } from "../../people/shared/corrections.ts";
 import { titleOfPart } from "../../orders/shared/saleTitles.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
+import { withSuccessors } from "../../titles/shared/successors.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
@@ -198,15 +199,22 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
-/** Payments whose instalments are due when their titles are, and are what returned goods have left of them. */
+/** Payments whose instalments are due when their titles are, or what has replaced these, and are what returned goods have left of them. */
 const asOwedNow = (context: Context, payments: readonly PedidoPagamentoJson[]): PedidoPagamentoJson[] =>
   payments.map((payment) => ({
     ...payment,
-    parcelas: payment.parcelas?.map((part) => {
+    parcelas: payment.parcelas?.flatMap((part) => {
       const title = titleOfPart(context, payment, part);
-      const off = (title?.pagamentos ?? []).filter((one) => isBooked(one) && one.id?.startsWith("devolucao-"));
-      const valor = sum([title?.valor ?? part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
-      return { ...part, vencimento: title?.vencimento ?? part.vencimento, valor };
+      if (!title) return part;
+      const off = (title.pagamentos ?? []).filter((one) => isBooked(one) && one.id?.startsWith("devolucao-"));
+      const valor = sum([title.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
+      const standing = withSuccessors(context, [title]).filter(({ baixadoSistema }) => !baixadoSistema);
+      const due = standing.length ? standing : [title];
+      const shares = share(
+        toCents(valor),
+        due.map((one) => one.valor),
+      );
+      return due.map(({ vencimento }, index) => ({ ...part, vencimento, valor: fromCents(shares[index]) }));
     }),
   }));
 
