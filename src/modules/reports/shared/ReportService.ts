@@ -12,7 +12,7 @@ import type {
   SendByEmailRequestJson,
 } from "#schema/report/report_pb.js";
 import { BaseService } from "@/core/services/BaseService";
-import { isRefusal } from "@/core/services/errors";
+import { hasErrorCode, isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { digest } from "@/core/services/unanswered";
 
@@ -35,11 +35,17 @@ export class ReportService extends BaseService<ReportJson> {
   }
 
   async createReport({ id: _id, fields: _fields, ...report }: ReportJson): Promise<ReportJson | undefined> {
-    return (await this.call(calls.createReport, { report })).report;
+    const once = this.once.of("create", report.nome, report.descricao);
+    return (await this.call(calls.createReport, { report }, { once })).report;
   }
 
+  /** One that is gone already, by a colleague or a call whose answer was lost, is deleted all the same. */
   async deleteReport(id: string): Promise<void> {
-    await this.call(calls.deleteReport, { id });
+    try {
+      await this.call(calls.deleteReport, { id });
+    } catch (failure) {
+      if (!hasErrorCode(failure, "NOT_FOUND")) throw failure;
+    }
   }
 
   /**
