@@ -175,6 +175,11 @@ function isKnown(context: Context, origemId: string, sent: AbastecimentoJson): b
   );
 }
 
+/** Whether the meter has shown these litres before: it is the same fuel once more, and no other sale's. */
+const isShownTwice = (context: Context, { numBico, encerranteInicial, encerranteFinal }: AbastecimentoJson): boolean =>
+  Number(encerranteFinal) > Number(encerranteInicial) &&
+  fillUps(context).count({ match: { numBico, encerranteInicial, encerranteFinal } }) > 0;
+
 /** Finds a fill-up typed by hand while the pump was offline, whose report arrives late. */
 const typedBefore = (context: Context, sent: AbastecimentoJson): AbastecimentoJson | undefined => {
   const at = Date.parse(sent.dataHora!);
@@ -212,7 +217,8 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     reservaEm: _at,
     ...measured
   } = sent;
-  const typed = marca === TYPED || isTest ? undefined : typedBefore(context, { ...sent, valorTotal });
+  const isAgain = isShownTwice(context, sent);
+  const typed = marca === TYPED || isTest || isAgain ? undefined : typedBefore(context, { ...sent, valorTotal });
   if (typed) {
     const { volume, precoUnitario, encerranteInicial, encerranteFinal, dataHora } = measured;
     const measures = { volume, precoUnitario, valorTotal, encerranteInicial, encerranteFinal, dataHora };
@@ -230,7 +236,7 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     }),
   );
   tellBoards(context, "abastecimento", fillUps(context).get(made.id!));
-  if (!isTest && !made.bloqueio) findSale(context, made);
+  if (!isTest && !made.bloqueio && !isAgain) findSale(context, made);
 }
 
 rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [] }, caller) => {
