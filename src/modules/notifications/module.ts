@@ -40,6 +40,7 @@ export default defineModule({
       path: "/notificacoes/publicar",
       title: "Publicar comunicado",
       icon: "ri-megaphone-line",
+      permission: "sistema.config.altera",
       load: () => import("./NotificationBroadcast.vue"),
     }),
   ],
