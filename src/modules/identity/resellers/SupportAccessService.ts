@@ -1,5 +1,6 @@
 import { SupportAccessService as calls } from "#schema/org/support_access_calls.js";
 import type { SupportAccessJson, SupportAccessStatusJson, SupportTargetJson } from "#schema/org/support_access_pb.js";
+import { orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
@@ -34,8 +35,11 @@ export class SupportAccessService extends ServiceTransport {
     return (await this.call(calls.listTargets, { orgId })).targets ?? [];
   }
 
+  /** Asked again when the answer was lost: the access is open by then, and no second click may meet the button that ends it. */
   answer(id: string, granted: boolean) {
-    return this.call(calls.answer, { id, granted }, { once: this.once.of("answer", id, String(granted)) });
+    const once = this.once.of("answer", id, String(granted));
+    const send = () => this.call(calls.answer, { id, granted }, { once });
+    return orAsItStands(send, send);
   }
 
   end(id: string) {
