@@ -15,6 +15,7 @@ import { tellWeek } from "./core/weekWord.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { postMovement } from "./modules/cash/shared/movements.ts";
 import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";
+import { makeTitles } from "./modules/titles/shared/titles.ts";
 
 const actions = ["consulta", "cria", "altera", "baixa"];
 const rights = [
@@ -231,6 +232,33 @@ it("what the bank has paid and he ignores, and what he deletes or lowers though 
     /sem nota do fornecedor: Fábio R\$\s1\.840,00 \("PIX ENVIADO FABIO LINS", "Excluído: Sucata", "Saldo/,
   );
   expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00$/m);
+});
+
+it("what he pays beyond a supplier's note, whose bill he has raised, but not one instalment in place of another", async () => {
+  const { id: caixaId } = boss.records(CaixaSchema).create({ nome: "Compras", tipo: "TIPO_CAIXA_BANCO" });
+  const { id: pessoaId } = boss.records(PersonSchema).create({ name: "Tecidos Sul" });
+  const wordAfterPaying = async (origemId: string, ...amounts: number[]) => {
+    const bill = {
+      descricao: "Compra",
+      pessoaId,
+      pessoaNome: "Tecidos Sul",
+      valor: 2000,
+      vencimento: "2027-12-01T03:00:00Z",
+    };
+    const made = makeTitles(boss, { tipo: "pag", origem: "NFE_ENTRADA", origemId }, [
+      { ...bill, key: "1" },
+      { ...bill, key: "2" },
+    ]);
+    for (const [index, valor] of amounts.entries()) {
+      const { id } = made[index]!;
+      await post(`/contas/${id}`, { id, contas: { valor }, updateMask: { paths: ["valor"] } }, "PUT");
+      const pagamento = { formaPagamentoId: "pix", caixaId, valor };
+      await post("/contas/add-pagamento", { id, pagamento, withdrawnBefore: false });
+    }
+    return wordOfWeek();
+  };
+  expect(await wordAfterPaying("moved", 2500, 1500)).not.toMatch("Tecidos Sul");
+  expect(await wordAfterPaying("raised", 2000, 2300)).toMatch(/Fábio R\$\s300,00 \("Tecidos Sul"\)/);
 });
 
 it("what a bank line has paid beyond the bill with which he matches it", async () => {

@@ -557,12 +557,23 @@ export function bookPayment(
   });
 }
 
+/** What somebody pays for a supplier's note beyond all that it asked for, whatever he has typed into its bills since. */
+function beyondNote(context: Context, { origem = "", origemId }: ContasJson, valor?: number): number {
+  if (!origemId || !["NFE_ENTRADA", "ENTRADA"].includes(origem)) return 0;
+  const records = titles(context);
+  const bills = records.list({ match: { origem, origemId } });
+  const asked = bills.map(({ id = "" }) => -Number(records.versions(id).at(-1)?.data.valor ?? 0));
+  const booked = bills.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && !isReturn(one)));
+  return Math.min(Number(valor), sum([...booked.map((one) => one.valor), valor, ...asked]));
+}
+
 /** A bill that somebody has typed, or what he has paid beyond that of a document. */
 function tellUnprovenPart(context: Context, title: ContasJson, { valor, valorMulta, valorJuros }: PagamentoJson): void {
   const { id, tipo, numero, origem, pessoaNome, descricao = "", userId = "" } = title;
   if (tipo !== "pag") return;
   const isTyped = !origem || titleSourceFacts(origem).gathers;
-  const amount = toCents(inReais(title, isTyped ? Number(valor) : sum([valorMulta, valorJuros])));
+  const unproven = isTyped ? Number(valor) : Math.max(sum([valorMulta, valorJuros]), beyondNote(context, title, valor));
+  const amount = toCents(inReais(title, unproven));
   // To look for one like it takes time, also where many are paid at once.
   if (!amount) return;
   tellPaidOut(context, {
