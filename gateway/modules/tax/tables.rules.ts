@@ -1,13 +1,14 @@
 /** The tables of CFOP, entry CFOP, NCM and ANP: standard rows of the system, and the company's own ones. */
 import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
 import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
-import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
+import { CfopEntradaSchema, CfopEntradaService, type CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import { NcmSchema } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { describeCfop, operations } from "../../../src/modules/tax/shared/cfops.ts";
 import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
 import { cfopColumns } from "../../../src/modules/tax/shared/tableFields.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -99,7 +100,7 @@ rule(CfopEntradaService.method.get, ({ id }, context) => {
   return { cfopEntrada: withLock(table.get(id!), table.isMaker) };
 });
 rule(CfopEntradaService.method.create, ({ cfopEntrada = {} }, context) => ({
-  cfopEntrada: entryTable(context).create(checkedEntry(cfopEntrada)),
+  cfopEntrada: entryTable(context).create(checkedEntry(context, cfopEntrada)),
 }));
 rule(CfopEntradaService.method.update, ({ id, cfopEntrada = {}, updateMask }, context) => {
   const table = entryTable(context);
@@ -109,19 +110,20 @@ rule(CfopEntradaService.method.update, ({ id, cfopEntrada = {}, updateMask }, co
   }
   return {
     cfopEntrada: table.update(key, (before) =>
-      checkedEntry(changed(CfopEntradaSchema, before, cfopEntrada, updateMask)),
+      checkedEntry(context, changed(CfopEntradaSchema, before, cfopEntrada, updateMask)),
     ),
   };
 });
 rule(CfopEntradaService.method.delete, ({ id }, context) => (entryTable(context).remove(id!), { id }));
 
-function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; sufixoUsoConsumo?: string }>(
-  row: Row,
-): Row {
+function checkedEntry(context: Context, row: CfopEntradaJson): CfopEntradaJson {
   for (const member of ["sufixo", "sufixoEntrada", "sufixoUsoConsumo"] as const) {
     const value = row[member] ?? "";
     if (value ? !/^\d{3}$/.test(value) : member !== "sufixoUsoConsumo")
       throw invalid("O sufixo são os três últimos dígitos do CFOP.", member);
+    // Goods booked under a code that does not exist make the month's fiscal file invalid.
+    if (value && member !== "sufixo" && !["1", "2", "3"].some((group) => cfopTable(context).find(group + value)))
+      throw invalid(`Não existe CFOP de entrada que termine em ${value}.`, member);
   }
   return row;
 }

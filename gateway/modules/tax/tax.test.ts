@@ -89,6 +89,13 @@ describe("standard tables", () => {
     expect(await outcome(call("DELETE", `/cfops/${standard!.id}`))).toContain("vem com o sistema");
   });
 
+  it("book goods under no entry code that does not exist", async () => {
+    const enter = (sufixoEntrada: string) =>
+      outcome(call("POST", "/cfops-entrada", { cfopEntrada: { sufixo: "999", sufixoEntrada } }));
+    expect(await enter("777")).toContain("Não existe CFOP de entrada que termine em 777");
+    expect(await enter("102")).not.toContain("Não existe");
+  });
+
   it("come in one order, page by page", async () => {
     await call("POST", "/cfops", { cfop: { codigo: "5999", descricao: "Própria" } });
     const codes = async (filter: object) => (await cfops(filter)).map(({ codigo }) => codigo);
