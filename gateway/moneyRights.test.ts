@@ -642,9 +642,9 @@ it("neither an item entered anew nor customers without a seller bring a commissi
   const own = people.create({ name: "Bruno", tags, usuarioId: "bruno", vendedor: { comissao: 3 } });
   const vera = people.first({ match: { name: "Vera" } })!;
   const inbox = async (context: Context) =>
-    (await post<{ notifications: { title: string }[] }>(context, "/notifications/inbox", {})).notifications.map(
-      ({ title }) => title,
-    );
+    (
+      await post<{ notifications: { title: string }[] }>(context, "/notifications/inbox", { includeArchived: true })
+    ).notifications.map(({ title }) => title);
   const produtos = [{ id: "hers", produtoId: "coffee", quantidade: 1 }];
   const vendedor = { id: vera.id, nome: "Vera" };
   const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("vera"), "/pedidos", {
@@ -1065,9 +1065,9 @@ it("the same word tells of cash that left the company, and of discounts by whoev
   // Whoever's name stands in the sale.
   const { id } = boss.records(PersonSchema).create({ name: "Bernardo" });
   await sell(nina, { tabelaPreco: "atacado", pessoa: { id, nome: "Bernardo" } });
-  expect(told()).toEqual([["160,00", false]]);
-  await post(nina, "/fechamento-caixa/sangria", { valor: 300, motivo: "Retirada" });
-  expect(told()).toEqual([["460,00", false]]);
+  expect(told()).toEqual([["160,00", true]]);
+  await post(nina, "/fechamento-caixa/sangria", { valor: 900, motivo: "Retirada" });
+  expect(told()).toEqual([["1.060,00", false]]);
 });
 
 it("and of what customers have received, or owed, and do not pay", async () => {

@@ -328,7 +328,7 @@ it("cashback for those who buy again and again at the same till is told by colle
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });
 
-it("what a repair ends for less calls nobody while its parts are here", async () => {
+it("what a repair ends for less is no loss while its parts are here", async () => {
   const forbid = allow("vendas.os.cria", "vendas.os.altera", "vendas.os.exclui");
   const davi = hire("Davi");
   const os = { defeitoReclamado: "Não mói" };
@@ -339,12 +339,9 @@ it("what a repair ends for less calls nobody while its parts are here", async ()
   await post(davi, "/pedidos/print", { ids: [fetched], modelo: "OsRequisicaoPecas" });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
   for (const id of [declined, fetched]) await post(shop.as("davi"), `/pedidos/${id}/cancel`, { reason: "Caro" });
-  const notices = inboxOf(boss, "loja.admin").filter(({ title }) => title!.startsWith("Davi"));
   vi.useRealTimers();
   forbid();
-  expect(notices.map(({ title, read }) => [title, read])).toEqual([
-    [expect.stringMatching(/^Davi: R\$\s689,00 em devoluções, descontos e retiradas/), false],
-  ]);
+  expect(toldOf("Davi")).toEqual([expect.stringMatching(/^Davi: R\$\s689,00 em devoluções, descontos e retiradas/)]);
 });
 
 it("so does a released price that its customer has declined, and somebody pays, also in a merged quote", async () => {

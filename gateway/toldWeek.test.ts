@@ -126,7 +126,7 @@ it("as much as on other days calls nobody again, and stands in the word of the w
     for (const notice of notices.list({ match: { userId: "loja.admin" } }))
       notices.update(notice.id!, { ...notice, read: true });
   };
-  const called = [190_00, 200_00, 195_00, 210_00, 450_00].map((amount, day) => {
+  const called = [1900_00, 2000_00, 1950_00, 2100_00, 4500_00].map((amount, day) => {
     const isNews = isCalled(day, amount);
     forget();
     return isNews;
@@ -136,7 +136,7 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   await tellWeek(boss);
   vi.useRealTimers();
   const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
-  expect([called, weeks.some(({ body }) => /Otto R\$\s210,00/.test(body!))]).toEqual([
+  expect([called, weeks.some(({ body }) => /Otto R\$\s2.100,00/.test(body!))]).toEqual([
     [true, true, true, false, true],
     true,
   ]);
@@ -500,8 +500,10 @@ it("dear pieces come back now and then: what has called twice is usual from then
     return inboxOf(boss, "loja.admin").some(({ createdAt = "", read }) => createdAt >= now && !read);
   };
   const [raissa, salma] = [hire("Raíssa", "cashier"), hire("Salma", "cashier")];
-  const called = [5_00, 220_00, 5_00, 5_00, 220_00, 5_00, 220_00].map((amount, day) => isCalled(raissa, day, amount));
-  called.push(isCalled(salma, 8, 220_00), isCalled(salma, 9, 450_00));
+  const called = [5_00, 2200_00, 5_00, 5_00, 2200_00, 5_00, 2200_00].map((amount, day) =>
+    isCalled(raissa, day, amount),
+  );
+  called.push(isCalled(salma, 8, 2200_00), isCalled(salma, 9, 4500_00));
   vi.useRealTimers();
   expect(called).toEqual([false, true, false, false, true, false, false, false, true]);
 });

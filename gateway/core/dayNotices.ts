@@ -22,8 +22,10 @@ export const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
 export const someOf = (names: readonly string[]): string =>
   inOneLine(`${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`);
-/** What is usual calls nobody until it is so much in a day, and again whenever it has doubled. */
+/** Less is worth no word by itself. */
 export const WORTH_A_LOOK = 100_00;
+/** What is usual calls nobody until it is so much in a day, and again whenever it has doubled: a small shop exchanges a dress or two. */
+const CALLS_FROM = 1000_00;
 /** On so many days a colleague shows what is usual for him. */
 const FEW_DAYS = 3;
 export const USUAL_DAYS = 28;
@@ -35,8 +37,6 @@ export interface DayEntry {
   actionUrl: string;
   /** Honest people do it all day, as with small discounts. */
   isUsual?: boolean;
-  /** What is usual calls from so much in a day, if not from the usual amount. */
-  callsFrom?: Cents;
   /** It stands in the word of the week alone, however much it is. */
   callsNobody?: boolean;
   /** What he has written, by which a reader sees at once what it is about. */
@@ -152,7 +152,6 @@ export function tellOfDay(
     what,
     amount,
     actionUrl,
-    callsFrom = WORTH_A_LOOK,
     callsNobody = false,
     isUsual = callsNobody,
     words,
@@ -174,7 +173,7 @@ export function tellOfDay(
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
     const [quiet, told] = [(isUsual || isByCode ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const isMuch = isUsual && !callsNobody && !isByCode && quiet >= Math.max(callsFrom, 2 * told);
+    const isMuch = isUsual && !callsNobody && !isByCode && quiet >= Math.max(CALLS_FROM, 2 * told);
     const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
     const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {

@@ -49,7 +49,7 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   tag?: string;
   /** Time in milliseconds after which a device no longer shows the notice. */
   expiresAt?: number;
-  /** It lies in the inbox as if it had been read, and no device rings. */
+  /** Nobody needs to look at it: it lies among the archived ones, and no device rings. */
   isQuiet?: boolean;
   /** The right to what this notice tells, where it is not the same for all of the event, such as that of a document's type. */
   permission?: string;
@@ -221,9 +221,10 @@ function deliver(context: Context, event: EventDefinition, sent: Notice, userId:
   const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", data = {} } = notice;
   const id = newId();
   const content = { title, body, priority, category: event.group };
-  const state = { read: Boolean(notice.isQuiet), archived: false, createdAt: new Date().toISOString() };
+  const isQuiet = Boolean(notice.isQuiet);
+  const state = { read: isQuiet, archived: isQuiet, createdAt: new Date().toISOString() };
   saveNotice(context, { id, ...content, ...state, actionUrl, scope, data: data as NotificationJson["data"], userId });
-  if (notice.isQuiet) return id;
+  if (isQuiet) return id;
   tellPages(context, userId, "notification", { ...content, inbox_id: id, action_url: actionUrl });
   return id;
 }

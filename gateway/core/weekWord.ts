@@ -24,6 +24,8 @@ const WORTH_A_LINE = 200_00;
 const LITTLE = 50_00;
 
 const TITLE_OF_WEEK = "Resumo da semana";
+/** Each day by itself lies among the archived notices. */
+const DAYS_OF_WEEK = "/notificacoes?arquivadas=1";
 const ofWeek = defineEvent({
   key: "resumo.semana",
   name: TITLE_OF_WEEK,
@@ -329,7 +331,7 @@ export async function tellWeek(context: Context): Promise<void> {
       const body = [...own, textOfWeek(notices, { months: earlier, lately }, said, (told[userId] ??= {}))]
         .filter(Boolean)
         .join("\n");
-      if (body) notify(context, { event: ofWeek, title: TITLE_OF_WEEK, body, actionUrl: "/notificacoes" }, [userId]);
+      if (body) notify(context, { event: ofWeek, title: TITLE_OF_WEEK, body, actionUrl: DAYS_OF_WEEK }, [userId]);
     }
     store.put(TOLD, orgId, { id: "last", data: { until, told } as unknown as JsonObject });
   });

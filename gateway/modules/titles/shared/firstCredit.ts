@@ -80,9 +80,6 @@ export interface Bought {
   userId?: string;
 }
 
-/** Shops get new customers every week, who buy for less in a day. */
-const MUCH = 1000_00;
-
 /** Whoever gives credit reads what was sold to somebody whom nobody knows, or who could not be told. */
 export function tellUnseenCredit(
   context: Context,
@@ -98,7 +95,6 @@ export function tellUnseenCredit(
     amount,
     actionUrl,
     isUsual: true,
-    callsFrom: MUCH,
     by: userId && !mayGive(context) ? context.users.find(userId) : undefined,
   });
 }
