@@ -309,9 +309,10 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   return {};
 });
 
-/** Tells the visitor's pages to load new messages. */
+/** Tells the visitor's pages to load new messages, and after lines such as "Camila assumiu" who serves him now. */
 const tellNews = (context: Context, message: CaseInteractionJson) => {
-  if (message.channel === "CHANNEL_WEB") tellVisitor(context, contactOf(context, message), "news", { id: message.id });
+  if (message.channel === "CHANNEL_WEB" || message.isSystem)
+    tellVisitor(context, contactOf(context, message), "news", { id: message.id });
 };
 followMessages((context, { message }) => tellNews(context, message));
 followChanges((context, message, before) => {
