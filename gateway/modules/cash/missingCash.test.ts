@@ -2,6 +2,7 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -13,7 +14,7 @@ import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
 import "./statement.rules.ts";
-import { testBank } from "./testBank.ts";
+import { ago, testBank } from "./testBank.ts";
 import { lines, movementsOfLine } from "./shared/statementLines.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
@@ -189,6 +190,49 @@ it("no forgotten Pix beside cash that was typed as Pix, which the bank never sho
   await shop.accept(await shop.count("lia", 234), "safe");
   expect([bank.balance(), shop.inSafe()]).toEqual([130_00, 234]);
 });
+
+it("no Pix of the day on which she forgot to close, where the bank shows it and not yet those that she has counted", async () => {
+  const shop = makeShop("twodays");
+  const { ana, lia } = shop.people;
+  const bank = testBank({ call }, ana);
+  shop.sell("lia", 9);
+  const more = { account: bank.caixaId, tipoPagamento: "PIX", source: "PEDIDO", descricao: "Venda" } as const;
+  for (const [amount, days] of [
+    [27, 2],
+    [81, 0],
+  ] as const)
+    postMovement(lia, {
+      ...{ ...more, amount: toCents(amount), sourceId: newId(), key: newId(), turnoId: currentTurn(lia)!.id },
+      ...(days && { createdAt: `${ago(days)}T15:00:00-03:00` }),
+    });
+  await bank.says([2, 27, "PIX RECEBIDO DIEGO SOUTO"]);
+  await bank.matches(await bank.suggests());
+  const closing = await shop.count("lia", 4, { pix: 81 });
+  expect(shortageOf(await shop.closing(closing.id))).toBe(5);
+  await shop.accept(closing, "stays", { lancaFalta: true });
+  expect(bank.balance()).toBe(108_00);
+});
+
+it.each(["waits", "accepted"])(
+  "cash for goods that were brought back before the count, if their return is finished after it, which %s",
+  async (state) => {
+    const shop = makeShop(`cheese${state}`, true);
+    const { ana } = shop.people;
+    const { id: sourceId = "" } = ana.records(DevolucaoSchema).create({ vendaId: "cheese" });
+    const finish = () => postMovement(ana, { ...back, sourceId, key: sourceId });
+    const back = { amount: -20_00, source: "DEVOLUCAO", descricao: "Devolução", tipoPagamento: "DINHEIRO" } as const;
+    shop.sell("lia", 100);
+    const closing = await shop.count("lia", 80);
+    if (state === "accepted") await shop.accept(closing, "stays", { lancaFalta: true });
+    finish();
+    if (state === "waits") await shop.accept(await shop.closing(closing.id), "stays", { lancaFalta: true });
+    expect([shop.inSales(), shop.mustHold("lia"), shop.found()]).toEqual([80, 80, 0]);
+    // Who brings something only now gets his money now.
+    const late = ana.records(DevolucaoSchema).create({ vendaId: "bread" });
+    postMovement(ana, { ...back, sourceId: late.id!, key: late.id! });
+    expect([shop.inSales(), shop.found()]).toEqual([60, 0]);
+  },
+);
 
 it("cash that an accepted closing had left in the drawer", async () => {
   const shop = makeShop("opening");

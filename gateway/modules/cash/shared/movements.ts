@@ -32,6 +32,7 @@ import {
 } from "./drawer.ts";
 import { forgetExplanation } from "./explained.ts";
 import {
+  givenBefore,
   isUncounted,
   moveToCount,
   neverThere,
@@ -130,13 +131,20 @@ function takeLine(context: Context, closing: FechamentoCaixaJson, movement: Movi
 const isOpeningBalance = ({ source, sourceId, account }: Posting): boolean =>
   source === "ABERTURA" && sourceId === account;
 
+/** How money that is entered only after a count is found in it. */
+const seenLater: Partial<Record<MovementSource, typeof seenBefore>> = {
+  MANUAL: seenBefore,
+  TITULO: seenBefore,
+  PEDIDO: seenUnfinished,
+  DEVOLUCAO: givenBefore,
+};
+
 function countedBefore(context: Context, posting: Posting): Seen | undefined {
   const { source } = posting;
   if (!context.caller.user) return undefined;
   const corrected = source === "PEDIDO" || source === "TITULO" ? seenAsCorrected(context, posting) : undefined;
   if (corrected) return corrected;
-  const isTyped = source === "MANUAL" || source === "TITULO" || isOpeningBalance(posting);
-  const seen = isTyped ? seenBefore : source === "PEDIDO" ? seenUnfinished : undefined;
+  const seen = isOpeningBalance(posting) ? seenBefore : seenLater[source];
   const closing = seen?.(context, posting);
   return closing && { closing, earlier: [] };
 }

@@ -1,4 +1,5 @@
 /** Which closing's count has seen money that is entered, corrected or taken back only now: then none has moved since. */
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -105,6 +106,17 @@ export function seenAsCorrected(context: Context, posting: Posting): Seen | unde
   return undefined;
 }
 
+/** The count that a payment explains best, if it does. */
+function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): FechamentoCaixaJson | undefined {
+  const paid = [paidOf(posting)];
+  // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
+  const better = (closing: FechamentoCaixaJson) =>
+    1 - misfit(without(openDifference(closing), paid)) / misfit(openDifference(closing));
+  return counts
+    .filter((closing) => explainedShare(openDifference(closing), paid) > 0 && better(closing) >= HALF)
+    .toSorted((one, other) => better(other) - better(one))[0];
+}
+
 /** Cash of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */
 export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { account, amount, createdAt } = posting;
@@ -115,13 +127,15 @@ export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJ
   if (!isLate && (amount > 0 || open.some((turn) => cashIn(context, turn) >= -amount))) return undefined;
   // Of a day with several shifts it may have been any.
   const counts = isLate ? [] : firstCounts(context);
-  const paid = [paidOf(posting)];
-  // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
-  const better = (closing: FechamentoCaixaJson) =>
-    1 - misfit(without(openDifference(closing), paid)) / misfit(openDifference(closing));
-  return [...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts]
-    .filter((closing) => explainedShare(openDifference(closing), paid) > 0 && better(closing) >= HALF)
-    .toSorted((one, other) => better(other) - better(one))[0];
+  return thatLacked([...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts], posting);
+}
+
+/** Cash for goods that came back before the drawers were counted, if the return is only finished now: customers don't wait for a manager. */
+export function givenBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
+  const { createdAt } = context.records(DevolucaoSchema).find(posting.sourceId) ?? {};
+  if (!createdAt || !isCash(posting, accountOf(context, posting.account))) return undefined;
+  const since = firstCounts(context, createdAt).filter(({ dataHoraFinal = "" }) => dataHoraFinal > createdAt);
+  return thatLacked(since, posting);
 }
 
 /**

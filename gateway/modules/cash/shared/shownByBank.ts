@@ -1,6 +1,7 @@
 /** Pix that a till's count has lacked, though the bank shows it. */
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { closingOf } from "./counted.ts";
@@ -12,15 +13,26 @@ import { turnIds, turns } from "./turns.ts";
 
 const tipoPagamento = "PIX";
 
+/** Who counts a till that was left open for days may count the last day's slips alone: then those of the days before are missing. */
+function lackedBy(
+  { dataHoraFinal = "" }: FechamentoCaixaJson,
+  received: readonly MovimentoCaixaJson[],
+  missing: Cents,
+): readonly MovimentoCaixaJson[] {
+  const before = received.filter(({ createdAt = "" }) => dayOf(createdAt) < dayOf(dataHoraFinal));
+  return toCents(sum(before.map(({ valor }) => valor))) === missing ? before : received;
+}
+
 /** How much of the Pix that a count has lacked the bank shows, and one that it does. */
 function shownPix(context: Context, closing: FechamentoCaixaJson): { shown: Cents; first?: MovimentoCaixaJson } {
   const missing = -unexplained(closing, tipoPagamento);
   if (missing <= 0) return { shown: 0 };
   const turnoId = turnIds(turns(context).get(closing.turnoId!));
   const movements = context.records(MovimentoCaixaSchema);
-  const received = movements
+  const all = movements
     .list({ match: { turnoId, tipoPagamento } })
     .filter(({ valor, reversesId }) => toCents(valor) > 0 && !reversesId);
+  const received = lackedBy(closing, all, missing);
   const unseen = [...Map.groupBy(received, ({ caixa }) => caixa).values()].flatMap((own) => withoutLines(context, own));
   // What has gone back to the customer since had come as well.
   const first = received.find((movement) => !unseen.includes(movement));
