@@ -2,7 +2,7 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
@@ -111,7 +111,9 @@ function addedUp(
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 export function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
-  const cents = toCents(diferenca) + pixShown(context, closing);
+  // Slips of sales on credit are no money: whether they were counted or not, the customers owe as much.
+  const slips = addCents((apuracoes ?? []).map((one) => (one.modalidade === "DUPLICATA" ? toCents(one.diferenca) : 0)));
+  const cents = toCents(diferenca) - slips + pixShown(context, closing);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
     [
