@@ -109,8 +109,10 @@ export const useMenuStore = defineStore("menu", () => {
     items.flatMap((item) => [item, ...routesIn(item.items ?? [])]);
   const entriesByRoute = computed(() => Map.groupBy(routesIn(groups.value), ({ route }) => route));
 
-  /** Whether the user may open a screen: not if all its menu entries are hidden from him. */
+  /** Whether the user may open a screen: not if it asks for a permission that he lacks, or all its menu entries are hidden from him. */
   function mayOpen(route: string): boolean {
+    const needed = routeMeta.value(route)?.permission;
+    if (needed) return useAppStore().hasPermission(needed);
     const entries = entriesByRoute.value.get(route) ?? [];
     return !entries.length || entries.some(({ permission }) => !permission || useAppStore().hasPermission(permission));
   }
