@@ -357,19 +357,25 @@ it("begins with the cycle that is due next when the running one was paid elsewhe
   at("2031-01-04");
   const old = { startDate: startOf("2029-03-05") };
   const dueDate = startOf("2031-01-05");
-  const [typed, corrected, later] = [
+  const [typed, corrected, later, joined, signed] = [
     await make({ ...old, dueDate }),
     await make(old),
     await make({ ...old, type: "CONTRACT_TYPE_POST_PAID", dueDate }),
+    // Who joined a few weeks ago is still in the first month, and has paid it.
+    await make({ startDate: startOf("2030-12-05"), dueDate }),
+    // Who joins today pays the first month, even if only at its end.
+    await make({ startDate: startOf("2031-01-04"), dueDate: startOf("2031-02-04") }),
   ];
   await shop.call(ana, "PUT", `/pedidos/${corrected.id}`, {
     pedido: { contract: { ...corrected.contract, dueDate } },
     updateMask: { paths: ["contract"] },
   });
-  expect([typed, now(corrected), later].map(days)).toEqual([
+  expect([typed, now(corrected), later, joined, signed].map(days)).toEqual([
     ["2031-01-05", "2031-02-05"],
     ["2031-01-05", "2031-02-05"],
     ["2031-01-05", "2031-01-05"],
+    ["2031-01-05", "2031-02-05"],
+    ["2031-02-04", "2031-02-04"],
   ]);
 });
 

@@ -403,7 +403,7 @@ function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJs
       type,
       recurrenceType,
       recurrenceIncrement: recurrenceIncrement || 1,
-      startDate,
+      startDate: startDate ?? createdAt,
       dueDate,
       recurrenceDueDate,
       courtesy,
@@ -411,7 +411,6 @@ function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJs
       jurosMesPercentual,
       multaPercentual,
     },
-    createdAt,
   });
   if (dayOf(terms.recurrenceDueDate!) <= dayOf(terms.startDate!))
     throw invalid("O próximo ciclo precisa começar depois do início do contrato.");

@@ -106,7 +106,8 @@ export function firstCycle({ contract = {}, createdAt }: Pick<PedidoJson, "contr
   const goOn = () => void ([start, end] = [end, endOf(end)]);
   if (begun > addMonths(today(), -12 * MOST_YEARS)) while (isOver(end)) goOn();
   const due = terms.dueDate ? dayOf(terms.dueDate) : "";
-  const isPaidAhead = !wanted && start > begun && terms.type !== POST_PAID;
+  const isOlder = begun < dayOf(createdAt ?? startOf(today()));
+  const isPaidAhead = !wanted && (isOlder || start > begun) && terms.type !== POST_PAID;
   if (isPaidAhead && due < addMonths(today(), 12 * MOST_YEARS)) while (end <= due) goOn();
   const until = wanted || end;
   return {
