@@ -204,6 +204,10 @@ it("a boleto that was booked without its fine and interest is no second payment"
   bookPayment(ana, id, { id: newId(), valor: 3760, tipoPagamento: "BOLETO", caixaId: bank.caixaId });
   expect(isPaid(id)).toBe(false);
   await bank.says([0, 3835.2, "COBRANCA LIQUIDACAO"]);
+  // Who owes just this has paid it.
+  const other = owe("rec", "Padaria Centeio", 3835.2, { ...slip, vencimento: startOf(ago(0)) });
+  expect(await launched(bank, 3835.2)).toMatch(/^MESMO_DINHEIRO: R\$.3\.835,20 estão em aberto na .+Padaria Centeio/);
+  removeTitle(ana, titles(ana).get(other));
   expect(await launched(bank, 3835.2)).toMatch(/3\.760,00 já estão em .+75,20 são a multa e os juros/);
   expect([await launched(bank, 3835.2, "SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, 3835_20]);
 });
@@ -1915,4 +1919,13 @@ it("cash that was typed as Pix, as the till's count has found, is nobody's Pix o
   await bank.says([32, 99.83, "PIX RECEBIDO WILMAR BORBOREMA"], [30, 12.97, "PIX RECEBIDO ODETE FARIAS"]);
   expect((await bank.lines("CONCILIADO")).map(({ valor }) => valor)).toEqual([12.97]);
   expect(await launched(bank, 99.83)).toBe("done");
+  // Nor are three that were typed so.
+  const { id: other } = turns(ana).create({});
+  for (const valor of [10.51, 20.32, 33.17]) bank.books(30, valor, { tipoPagamento: "PIX", turnoId: other });
+  const theirs = apuracoes.map(({ modalidade }, index) => ({ modalidade, diferenca: index ? -64 : 64 }));
+  ana
+    .records(FechamentoCaixaSchema)
+    .create({ situacao: "ACEITO", turnoId: other, dataHoraFinal: startOf(ago(29)), apuracoes: theirs });
+  await bank.says([32, 10.51, "PIX RECEBIDO JOANA PIMENTEL"]);
+  expect(await launched(bank, 10.51)).toBe("done");
 });

@@ -419,6 +419,19 @@ it.each([
   },
 );
 
+it("the cash of two sales that were left unfinished lies in one place", async () => {
+  const shop = makeShop("unfinished2");
+  const sales = shop.people.lia.records(PedidoSchema);
+  await shop.open("lia", 150);
+  const begun = [19.9, 30].map((valorTotal) => sales.create({ tipo: "ped", situacao: "PENDENTE", valorTotal }));
+  await shop.accept(await shop.count("lia", 199.9), "safe");
+  for (const sale of begun) {
+    sales.update(sale.id!, { ...sale, situacao: "FECHADO" });
+    shop.sell("lia", sale.valorTotal!, "DINHEIRO", sale.id);
+  }
+  expect([shop.inSafe(), shop.inSales(), shop.found()]).toEqual([199.9, 0, 0]);
+});
+
 it.each([
   ["alone", 0],
   ["with other money", 50],

@@ -21,7 +21,7 @@ import { demandNoPendingRelease } from "./releases.ts";
 import { cancelOrder, demandNoNoteOfCustomer, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
 import { isWholeBack } from "../nfe/shared/kept.ts";
 import { canGive } from "../stock/shared/batches.ts";
-import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
+import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
 import { restOf } from "./quoteRest.ts";
 import { asConverted } from "./quotes.rules.ts";
 import { customerNow } from "./shared/customerNow.ts";
@@ -59,8 +59,7 @@ function cancelBesideCounts(context: Context, order: PedidoJson, reason: string,
   const cancelled = cancelOrder(context, id, reason);
   const back = movements().filter((one) => !before.has(one.id));
   const soldAt = handedOverAt(order) ?? order.createdAt;
-  const countId = foundEarlier(context, back, "já contou o que volta desta venda?", countedBefore, soldAt);
-  if (countId) keepCounted(context, countId, back);
+  takeBackBesideCounts(context, back, "já contou o que volta desta venda?", countedBefore, soldAt);
   return cancelled;
 }
 

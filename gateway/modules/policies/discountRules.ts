@@ -196,10 +196,12 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
 
 /**
  * Discount of one rule. `taken` holds discounts of other rules by line; a rule that cannot be combined skips such lines. Who has agreed on a lower
- * price gets what the rule gives beyond it: the better of both, and not the one on top of the other. Coupons were given to him on purpose.
+ * price gets what the rule gives beyond it: the better of both, and not the one on top of the other. Coupons, and what is for his group alone, were
+ * given to him on purpose.
  */
 export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
-  const isOnTop = ({ table = "" }: Piece) => isCoupon(rule) || rule.cumulativo || rule.tabelasPreco?.includes(table);
+  const isHis = isCoupon(rule) || rule.tipoGrupo === "TIPO_GRUPO_PESSOAS";
+  const isOnTop = ({ table = "" }: Piece) => isHis || rule.cumulativo || rule.tabelasPreco?.includes(table);
   const agreed = new Map(
     pieces.flatMap((piece) => (piece.agreed && !isOnTop(piece) ? [[piece.id, piece.agreed]] : [])),
   );

@@ -777,19 +777,25 @@ it("gives who has agreed on a price the better of it and an offer for everybody,
     },
   ] as const;
   const rule = await makeRule({ nome: "Atacado", itens: [...itens] });
-  const total = async (terms: Partial<DescontoJson>, quantidade = 10) => {
+  const total = async (terms: Partial<DescontoJson>, more: object = {}) => {
     const desconto = { ...rule, itens: [...itens], ...terms };
     await shop.call(ana, "PUT", `/descontos/${rule.id}`, { desconto });
-    const produtos = [{ produtoId: "cesta", quantidade }];
-    return (await post("/pedidos", { pedido: { tipo: "ped", produtos, pessoa: { id: "rita" } } })).pedido.valorTotal;
+    const produtos = [{ produtoId: "cesta", quantidade: 10, ...more }];
+    const pedido = { tipo: "ped", produtos, pessoa: { id: "rita" } };
+    return (await post("/pedidos", { pedido }, ana)).pedido.valorTotal;
   };
+  const people = ana.records(PersonSchema);
+  people.update("rita", { ...people.get("rita"), grupoId: "restaurantes" });
   expect([
     await total({}),
     await total({ itens: [{ ...itens[0], discountValue: 30 }] }),
     await total({ itens: [{ ...itens[0], discountValue: 0, descontoPercentual: 15 }] }),
     await total({ cumulativo: true }),
     await total({ tabelasPreco: [table.id!] }),
-  ]).toEqual([1800, 1700, 1700, 1650, 1650]);
+    await total({ tipoGrupo: "TIPO_GRUPO_PESSOAS", grupoId: "restaurantes" }),
+    // Somebody has typed the usual price for once.
+    await total({}, { valorUnitario: 200 }),
+  ]).toEqual([1800, 1700, 1700, 1650, 1650, 1650, 1850]);
   ana.records(TabelaPrecoSchema).remove(table.id!);
 });
 

@@ -276,8 +276,10 @@ export function withTables(context: Context, order: PedidoJson, rules: readonly 
   if (!rules.length) return sale;
   const ownPrice = ownPricesOf(context, order);
   const pieces = sale.pieces.map((piece) => {
-    const { table, less = 0 } = ownPrice(piece.itemIds.at(-1)) ?? {};
-    return { ...piece, table, agreed: lineTotal(less, piece.quantity) };
+    const { table, usual = 0, less = 0 } = ownPrice(piece.itemIds.at(-1)) ?? {};
+    // A price that was typed, or is older than his table, may lie above it.
+    const below = lineTotal(usual, piece.quantity) - piece.gross + (piece.parts ?? 0);
+    return { ...piece, table, agreed: Math.max(0, Math.min(below, lineTotal(less, piece.quantity))) };
   });
   return { ...sale, pieces, priceTables: priceTablesOf(context, order) };
 }

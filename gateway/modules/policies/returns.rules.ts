@@ -52,7 +52,7 @@ import { salesSettings } from "../orders/shared/settings.ts";
 import { handedOverAt } from "../orders/shared/stages.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
-import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
+import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { isBooked } from "../titles/shared/debt.ts";
@@ -385,8 +385,7 @@ function takeIn(context: Context, record: DevolucaoJson, countedBefore?: boolean
   const moved = moveStock(context, documentOf(record), stockOf(context, record));
   const sale = record.vendaId ? saleOf(context, record.vendaId) : undefined;
   const soldAt = sale && (handedOverAt(sale) ?? sale.createdAt);
-  const countId = foundEarlier(context, moved, "já contou o que voltou nesta devolução?", countedBefore, soldAt);
-  if (countId) keepCounted(context, countId, moved);
+  takeBackBesideCounts(context, moved, "já contou o que voltou nesta devolução?", countedBefore, soldAt);
 }
 
 const CASH = "vendas.devolucao.dinheiro";

@@ -1014,14 +1014,28 @@ it("tells what the customer still owes of a sale on credit, without what his car
 it("what lay in the shop when it was counted is not in stock twice once its return is finished", async () => {
   ana.records(ProdutoSchema).create({ nome: "Cadeira", un: "UN", valorUnitario: 210, situacao: "ATIVO" }, "cadeira");
   moveStock(ana, { origem: "MANUAL", origemId: "cadeira" }, [{ lineId: "1", produtoId: "cadeira", quantidade: 13 }]);
-  const id = await sale([{ id: "l", produtoId: "cadeira", quantidade: 6 }]);
-  const wanted = { pedidoId: id, itens: [{ vendaItemId: "l", quantidade: 2 }] };
+  const id = await sale([
+    { id: "l", produtoId: "cadeira", quantidade: 6 },
+    { id: "m", produtoId: "caneca", quantidade: 3 },
+  ]);
+  moveStock(ana, { origem: "MANUAL", origemId: "canecas" }, [{ lineId: "1", produtoId: "caneca", quantidade: 99 }]);
+  const mugs = stockOf("caneca");
+  const wanted = {
+    pedidoId: id,
+    itens: [
+      { vendaItemId: "l", quantidade: 2 },
+      { vendaItemId: "m", quantidade: 3 },
+    ],
+  };
   const { id: devolucaoId } = await back("/gera-from-pedido", wanted);
   const { ajusteEstoque: count } = await post<{ ajusteEstoque: { id: string } }>("/ajuste-estoque", {
     ajusteEstoque: { motivo: "Balanço" },
   });
   const counted = { produtoId: "cadeira", quantidade: 9 };
   await post("/ajuste-estoque/produto", { ajusteId: count.id, produto: counted });
+  // The mugs had left with him, and come back only now.
+  const missed = { produtoId: "caneca", quantidade: mugs };
+  await post("/ajuste-estoque/produto", { ajusteId: count.id, produto: missed });
   await post("/ajuste-estoque/finaliza", { ajusteId: count.id });
   const finish = (id = "", answer = {}) => back(`/${id}/finaliza`, { devolverDinheiro: true, ...answer });
   // What was sold after the count can't be in it.
@@ -1032,7 +1046,7 @@ it("what lay in the shop when it was counted is not in stock twice once its retu
   vi.useFakeTimers({ now: Date.now() + 10 * 86_400_000, toFake: ["Date"] });
   expect(await outcome(finish(devolucaoId))).toContain("JA_CONTADO");
   await finish(devolucaoId, { countedBefore: true });
-  expect(stockOf("cadeira")).toBe(9);
+  expect([stockOf("cadeira"), stockOf("caneca") - mugs]).toEqual([9, 3]);
   // Two others are carried elsewhere, which no count has missed.
   const estoqueId = ana.records(EstoqueSchema).create({ nome: "DEPÓSITO" }).id!;
   const [entry] = ana.records(MovimentoEstoqueSchema).list({ match: { origem: "MANUAL", origemId: "cadeira" } });

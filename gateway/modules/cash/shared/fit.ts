@@ -89,3 +89,14 @@ export function foundAs(
     return kinds.filter((kind) => unexplained(closing, kind) >= amount);
   });
 }
+
+/** Whether two of the amounts make this sum. */
+const hasPair = (amounts: readonly Cents[], wanted: Cents): boolean =>
+  amounts.some((one, place) => amounts.indexOf(wanted - one, place + 1) > place);
+
+/** Whether this amount is one of the fewest that make just a sum. */
+export function isPartOf(sum: Cents, amount: Cents, others: readonly Cents[]): boolean {
+  if (amount === sum || others.includes(sum)) return amount === sum;
+  if (others.includes(sum - amount) || hasPair(others, sum)) return others.includes(sum - amount);
+  return hasPair(others, sum - amount);
+}

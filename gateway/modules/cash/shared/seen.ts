@@ -4,14 +4,16 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
+import { during } from "./balances.ts";
 import { isCash, type Place, type Posting } from "./booking.ts";
 import { closingOf, recount } from "./counted.ts";
 import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
 import { explain } from "./explained.ts";
-import { explainedShare, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
+import { explainedShare, isPartOf, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
 import { cashIn, drawerOfTurn, stillOpen, turnIds, turns } from "./turns.ts";
 
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
@@ -19,17 +21,6 @@ const MOST = 2 / 3;
 
 /** How much of it a payment has to explain that is entered late. Less may be by chance. */
 const HALF = 1 / 2;
-
-/** Whether two of the amounts make this sum. */
-const hasPair = (amounts: readonly Cents[], wanted: Cents): boolean =>
-  amounts.some((one, place) => amounts.indexOf(wanted - one, place + 1) > place);
-
-/** Whether this amount is one of the fewest that make just a sum. */
-function isPartOf(sum: Cents, amount: Cents, others: readonly Cents[]): boolean {
-  if (amount === sum || others.includes(sum)) return amount === sum;
-  if (others.includes(sum - amount) || hasPair(others, sum)) return others.includes(sum - amount);
-  return hasPair(others, sum - amount);
-}
 
 /** Whether the count has found just this payment, or a few with it, as money of another kind. */
 function isTypedAsOther(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): boolean {
@@ -139,18 +130,24 @@ export function givenBefore(context: Context, posting: Posting): FechamentoCaixa
 }
 
 /**
- * The customer of a sale that was left unfinished at the till had paid before the count, which found just his money too much. Whoever reads that
- * finishes the sale.
+ * The customer of a sale that was left unfinished at the till had paid before the count, which found just his money too much, or that of
+ * two or three such sales. Whoever reads that finishes them.
  */
 export function seenUnfinished(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { sourceId, amount } = posting;
-  const begun = context.records(PedidoSchema).find(sourceId ?? "")?.createdAt;
+  const sales = context.records(PedidoSchema);
+  const begun = sales.find(sourceId ?? "")?.createdAt;
   if (!begun || amount <= 0) return undefined;
   const kind = kindOf(posting.tipoPagamento);
   return firstCounts(context).find((closing) => {
     const { inicio = "" } = turns(context).find(closing.turnoId ?? "") ?? {};
-    const isOfTurn = inicio && inicio <= begun && begun <= closing.dataHoraFinal!;
-    return isOfTurn && openDifference(closing).get(kind) === amount;
+    const end = closing.dataHoraFinal!;
+    const found = openDifference(closing).get(kind) ?? 0;
+    if (!inicio || inicio > begun || begun > end || found < amount) return false;
+    const others = sales
+      .list({ match: { tipo: "ped", situacao: "PENDENTE" }, conditions: during(["GTE", inicio], ["LTE", end]) })
+      .flatMap((one) => (one.id === sourceId ? [] : owedCents(one)));
+    return isPartOf(found, amount, others);
   });
 }
 

@@ -6,7 +6,7 @@ import { addCents, fromCents, sum, toCents, type Cents } from "../../../../src/c
 import type { Context } from "../../../core/context.ts";
 import { closingOf } from "./counted.ts";
 import { explain } from "./explained.ts";
-import { unexplained } from "./fit.ts";
+import { isPartOf, unexplained } from "./fit.ts";
 import { isStanding } from "./movements.ts";
 import { withoutLines } from "./statementLines.ts";
 import { turnIds, turns } from "./turns.ts";
@@ -74,9 +74,9 @@ export function wasOtherMoney(
   if (own < 0 || found < own) return false;
   const match = { turnoId: turnIds(turns(context).get(closing.turnoId!)), tipoPagamento };
   const open = withoutLines(context, context.records(MovimentoCaixaSchema).list({ match }).filter(isStanding));
-  const others = open.filter((one) => one.id !== id).map((one) => toCents(one.valor));
+  const others = open.flatMap((one) => (one.id !== id && toCents(one.valor) > 0 ? toCents(one.valor) : []));
   // It is one of those that were typed otherwise, and no smaller one beside them.
-  const isMeant = own === found || (!others.includes(found) && others.includes(found - own));
+  const isMeant = own + addCents(others) <= found || isPartOf(found, own, others);
   return isMeant && own + addCents(others.filter((amount) => amount === own)) <= found;
 }
 

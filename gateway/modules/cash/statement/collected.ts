@@ -76,6 +76,8 @@ function paidIn({ paid }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   return whole ?? fewestTo(paid, open, owedOf);
 }
 
+const OPEN_SLIPS = { tipo: "rec", tipoPagamento: "BOLETO" };
+
 interface Slip {
   id: string;
   day: string;
@@ -177,11 +179,16 @@ function paidLate(asked: Asked, open: readonly Invoice[]): SameMoney | undefined
 function bookedLate(asked: Asked): SameMoney | undefined {
   const { context, line, account, paid } = asked;
   const moreThan = ({ cents }: Slip) => paid - cents;
+  const wasLate = (one: Slip) =>
+    one.paid().some(({ sourceId = "" }) => {
+      const { vencimento } = titles(context).find(sourceId) ?? {};
+      return vencimento && dayOf(vencimento) < dayOf(line.data!);
+    });
   const [late] = paidHere(context, line, "BOLETO")
-    .filter((one) => moreThan(one) > 0 && moreThan(one) <= percentOf(paid, MOST_INTEREST))
+    .filter((one) => moreThan(one) > 0 && moreThan(one) <= percentOf(paid, MOST_INTEREST) && wasLate(one))
     .toSorted((one, other) => moreThan(one) - moreThan(other));
   const [booked] = late?.paid() ?? [];
-  if (!late || !booked) return undefined;
+  if (!late || !booked || dueAround(asked, OPEN_SLIPS).some(({ owed }) => owed === paid)) return undefined;
   const charges = moreThan(late);
   return {
     question:
@@ -214,7 +221,7 @@ export const ofBoletos: Recogniser = (asked) => {
       about: [],
       agree: readFirst,
     };
-  const around = dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  const around = dueAround(asked, OPEN_SLIPS);
   // Where the bank tells who has paid, it is nobody else's.
   const named = new Set(asked.accounts.flat().map(idOf));
   const own = around.filter((one) => named.has(idOf(one)));

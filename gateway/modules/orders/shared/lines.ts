@@ -72,11 +72,11 @@ export function priceTablesOf(context: Context, order: PedidoJson): string[] {
   return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
 }
 
-/** The table, of this customer or his group alone, by which the document charges a product, and how much less that is than others pay. */
+/** The table, of this customer or his group alone, by which the document charges a product, what others pay, and how much less that is. */
 export function ownPricesOf(
   context: Context,
   order: PedidoJson,
-): (productId?: string) => { table: string; less: number } | undefined {
+): (productId?: string) => { table: string; usual: number; less: number } | undefined {
   const { list, sale } = pricingIn(context, order);
   const { own = [], others = [] } = Object.groupBy(tablesOf(context, sale), ({ clientes, grupos }) =>
     clientes?.length || grupos?.length ? "own" : "others",
@@ -89,7 +89,7 @@ export function ownPricesOf(
     const price = (table: TabelaPrecoJson) => precoDaTabela(table, product, parent).preco;
     const table = own.find((one) => price(one) > 0);
     const usual = resolvePreco(others, product, parent).preco || precoDeVenda(product, list, parent);
-    return table && { table: table.id!, less: Math.max(0, round(usual - price(table), 4)) };
+    return table && { table: table.id!, usual, less: Math.max(0, round(usual - price(table), 4)) };
   };
 }
 

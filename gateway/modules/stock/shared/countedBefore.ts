@@ -83,6 +83,23 @@ export function foundEarlier(
   return undefined;
 }
 
+/**
+ * What comes back of a sale: goods that a count has found, since they had never left, are not in stock twice. Others of the same sale come back
+ * only now.
+ */
+export function takeBackBesideCounts(
+  context: Context,
+  back: readonly MovimentoEstoqueJson[],
+  found: string,
+  countedBefore: boolean | undefined,
+  soldAt = "",
+): void {
+  const countId = foundEarlier(context, back, found, countedBefore, soldAt);
+  const counts = context.records(AjusteEstoqueSchema);
+  for (const movement of countId ? back : [])
+    if (hasFound(context, counts.get(countId!), movement, soldAt)) keepCounted(context, countId!, [movement]);
+}
+
 /** Lets what a count has found stand, although these movements came after it. Undone ones are handed in as their reversals. */
 export function keepCounted(context: Context, countId: string, movements: readonly MovimentoEstoqueJson[]): void {
   const counts = context.records(AjusteEstoqueSchema);
