@@ -87,7 +87,7 @@ it("a customer's debt that somebody lowers before it is paid, whichever way", as
   });
   await change(discounted, { descontoDiaValor: 120 });
   await post("/contas/mescla", { ids: [merged], parcelas: 1, vencimento: new Date().toISOString(), valor: 370 });
-  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s460,00$/m);
+  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s460,00 \(/m);
   // Nobody would ask for these any more.
   await change(await titleOf(200), { pessoaNome: "Zé Ninguém" });
   await change(await titleOf(300), { vencimento: "2040-01-10T03:00:00Z" });
@@ -95,7 +95,7 @@ it("a customer's debt that somebody lowers before it is paid, whichever way", as
   await change(await titleOf(800), { vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() });
   const vencimento = "2040-01-10T03:00:00Z";
   await post("/contas/mescla", { ids: [await titleOf(500)], parcelas: 1, vencimento });
-  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s1\.400,00$/m);
+  expect(await wordOfWeek()).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s1\.400,00 \(/m);
 });
 
 it("money that leaves without a supplier's paper, with what it is said to be for, and a bill that is paid twice", async () => {
@@ -231,7 +231,7 @@ it("what the bank has paid and he ignores, and what he deletes or lowers though 
   expect(word).toMatch(
     /sem nota do fornecedor: Fábio R\$\s1\.840,00 \("PIX ENVIADO FABIO LINS", "Excluído: Sucata", "Saldo/,
   );
-  expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00$/m);
+  expect(word).toMatch(/^A menos em dívidas de clientes: Fábio R\$\s410,00 \(/m);
 });
 
 it("what he pays beyond a supplier's note, whose bill he has raised, but not one instalment in place of another", async () => {

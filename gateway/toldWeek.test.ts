@@ -418,7 +418,7 @@ it("what all colleagues have every week, such as exchanges, is no news until one
   };
   const words = [await wordOf(0, 50_00, 50_00), await wordOf(1, 99_00, 25_00), await wordOf(2, 99_00, 25_00)];
   vi.useRealTimers();
-  expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00$/), undefined]);
+  expect(words).toEqual([undefined, expect.stringMatching(/: Alice R\$\s495,00 \(Devolução\)$/), undefined]);
 });
 
 /** Plays a week that begins in so many days; answers what the word of the week after it says to whoever may release refunds. */

@@ -169,6 +169,10 @@ const smallOnes = (notices: readonly NotificationJson[], weeks = 1): Notificatio
       return { ...notice, data: { ...data, of: OF_ALL, kind: of, daySumOf: `${userId} ${OF_ALL}` } };
     });
 
+/** What it was, as each day has it, the earliest day first. */
+const recordsOf = (own: readonly NotificationJson[]): string[] =>
+  own.toReversed().flatMap(({ body = "" }) => body.split("\n").map((line) => line.replace(/, R\$\s[\d.,]+$/, "")));
+
 /** "R$ 168,00 em descontos; R$ 189,00 usados do cashback de clientes" */
 const kindsIn = (own: readonly NotificationJson[]): string =>
   [...Map.groupBy(own, ({ data }) => data!.kind)]
@@ -225,9 +229,10 @@ function sumsOfWeek(
             (one, other) => Number(known.includes(one)) - Number(known.includes(other)),
           );
         const usual = before === undefined ? "" : `antes ${formataDinheiro(fromCents(before))} por semana`;
-        const details = [usual, kindsIn(own) || someOf(words)].filter(Boolean).join("; ");
-        const quoted = details && ` (${details})`;
-        return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${quoted}`;
+        // Of many colleagues there is room for no more than their sums.
+        const quoted = words.length || shares.length > 1 ? words : [...new Set(recordsOf(own))];
+        const details = [usual, kindsIn(own) || someOf(quoted)].filter(Boolean).join("; ");
+        return `${own[0]!.data!.by} ${formataDinheiro(fromCents(cents))}${details && ` (${details})`}`;
       });
       const about = of[0]!.toLocaleUpperCase("pt-BR") + of.slice(1);
       return {

@@ -46,7 +46,7 @@ it("a price that falls far, for a sale, and comes back stands in the word of the
   vi.setSystemTime(Date.now() + 8 * 86_400_000);
   await tellWeek(ana);
   vi.useRealTimers();
-  expect(inboxOf(ana, "loja.admin").at(-1)?.body).toMatch(/: Elisa R\$\s545,00$/m);
+  expect(inboxOf(ana, "loja.admin").at(-1)?.body).toMatch(/: Elisa R\$\s545,00 \(queijo: /m);
 });
 
 it("also where it was set in another company of the group, for a sale in this one", async () => {
@@ -74,6 +74,6 @@ it("also where it was set in another company of the group, for a sale in this on
   await tellWeek(ana);
   vi.useRealTimers();
   expect(inboxOf(ana, "loja.admin").map(({ body }) => body)).toContainEqual(
-    expect.stringMatching(/caíram muito e voltaram: filial\.admin R\$\s514,50$/m),
+    expect.stringMatching(/caíram muito e voltaram: filial\.admin R\$\s514,50 \(vinho: /m),
   );
 });
