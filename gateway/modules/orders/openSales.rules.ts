@@ -12,6 +12,7 @@ import { fromCents, lineTotal, sum, toCents, type Cents } from "../../../src/cor
 import { releasedLines, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -222,7 +223,7 @@ export function tellOpenSales(context: Context): void {
   const monthly = new Map<string, Cents>();
   const lastMonth = startOf(addDays(today(), -MONTH_DAYS));
   const jobDays = daysOfJobs(context);
-  const writers = new Map<string, { name: string; count: number; cents: number }>();
+  const writers = new Map<string, { name: string; sales: string[]; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
     const isRipe = (moment: string) => dueFrom(context, order, moment, jobDays) < until;
@@ -243,8 +244,9 @@ export function tellOpenSales(context: Context): void {
       const user = userId ? context.users.find(userId) : undefined;
       // What customers order themselves may be paid at any counter.
       const name = user?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
-      const { count, cents } = writers.get(userId) ?? { count: 0, cents: 0 };
-      writers.set(userId, { name, count: count + 1, cents: cents + own });
+      const { sales, cents } = writers.get(userId) ?? { sales: [], cents: 0 };
+      const sale = `nº ${order.numero}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}`;
+      writers.set(userId, { name, sales: [...sales, sale], cents: cents + own });
       news.add(order.id!);
     }
   }
@@ -261,9 +263,10 @@ export function tellOpenSales(context: Context): void {
       event,
       title: `${countText(news.size, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,
       body: all
-        .map(
-          (one) => `${one.name}: ${countText(one.count, "venda", "vendas")}, ${formataDinheiro(fromCents(one.cents))}`,
-        )
+        .map(({ name, sales, cents }) => {
+          const count = countText(sales.length, "venda", "vendas");
+          return `${name}: ${count}, ${formataDinheiro(fromCents(cents))} (${someOf(sales)})`;
+        })
         .join("\n"),
       actionUrl: "/pedidos",
     });

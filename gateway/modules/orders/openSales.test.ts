@@ -62,7 +62,7 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   expect(told()).toEqual([]);
   passes(12);
   passes(13);
-  expect(told()).toEqual([expect.stringMatching(/^2 vendas abertas .*: Bruno: 2 vendas, R\$\s1.377,00$/)]);
+  expect(told()).toEqual([expect.stringMatching(/^2 vendas abertas .*: Bruno: 2 vendas, R\$\s1.377,00 \(/)]);
   await sell(bruno);
   passes(20);
   passes(30);
@@ -88,7 +88,7 @@ it("a service order that stays open is told of after a month, also once a collea
   at(7, 25);
   tellOpenSales(boss);
   const told = () =>
-    inboxOf(boss, "loja.admin").filter(({ body = "" }) => /^Diego: 1 .*\sBruno: 1 .*\s800,00$/.test(body));
+    inboxOf(boss, "loja.admin").filter(({ body = "" }) => /^Diego: 1 .*\sBruno: 1 .*\s800,00 \(/.test(body));
   expect(told()).toEqual([]);
   at(8, 10);
   tellOpenSales(boss);
@@ -115,7 +115,7 @@ it("an order gets no younger by an item that is entered anew, nor by a day to wh
     });
   await promise("2027-10-30T15:00:00Z");
   const told = () =>
-    inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => /1 venda, R\$\s2\.067,00$/.exec(body) ?? []).length;
+    inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => /1 venda, R\$\s2\.067,00 \(/.exec(body) ?? []).length;
   for (const day of [4, 8, 12]) {
     at(day);
     await shop.call(bruno, "DELETE", `/pedidos/${renewed}/produtos/one`);
@@ -145,7 +145,7 @@ it("an order counts by what its goods are worth, as long as nobody has released 
   await shop.call(shop.as("diego"), "PUT", `/pedidos/${id}`, body);
   at(9);
   tellOpenSales(boss);
-  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Diego: 2 vendas, R\$\s2\.756,00$/);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Diego: 2 vendas, R\$\s2\.756,00 \(/);
 });
 
 it("an order is told of again once it has grown, and so is what somebody adds to one of the manager", async () => {
@@ -163,13 +163,13 @@ it("an order is told of again once it has grown, and so is what somebody adds to
   const told = () => inboxOf(boss, "loja.admin").at(-1)!.body;
   at(9);
   tellOpenSales(boss);
-  expect(told()).toMatch(/^Bruno: 1 venda, R\$\s689,00$/);
+  expect(told()).toMatch(/^Bruno: 1 venda, R\$\s689,00 \(/);
   const more = { product: { ...product, quantidade: 20 } };
   await shop.call(shop.as("bruno"), "PUT", `/pedidos/${own}/produtos/one`, more);
   await shop.call(shop.as("bruno"), "POST", `/pedidos/${hers}/produtos`, { product: { ...product, id: "two" } });
   at(18);
   tellOpenSales(boss);
-  expect(told()).toMatch(/^Bruno: 2 vendas, R\$\s15\.158,00$/);
+  expect(told()).toMatch(/^Bruno: 2 vendas, R\$\s15\.158,00 \(/);
 });
 
 it("a rental is told of once its car is back and nobody has paid, also if a colleague takes off what it asked for", async () => {
@@ -237,7 +237,7 @@ it("a bill gets no younger by what joins it, or by a table that it moves to", as
     tellOpenSales(boss);
   }
   const bodies = inboxOf(boss, "loja.admin").map(({ body }) => body);
-  expect(bodies).toContainEqual(expect.stringMatching(/^Camila: 1 venda, R\$\s2.067,00$/));
+  expect(bodies).toContainEqual(expect.stringMatching(/^Camila: 1 venda, R\$\s2.067,00 \(/));
 });
 
 it("goods that leave with a document of another kind are told as well, and a contract's later months ask for themselves", async () => {
@@ -257,7 +257,7 @@ it("goods that leave with a document of another kind are told as well, and a con
     await shop.call(shop.as("bruno"), "POST", "/pedidos", { pedido: { ...document, produtos } });
   vi.setSystemTime(start + 15 * 86_400_000);
   tellOpenSales(boss);
-  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 2 vendas, R\$\s1\.378,00$/m);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 2 vendas, R\$\s1\.378,00 \(/m);
 });
 
 it("a day that is promised counts no more once the store room may have handed out the goods", async () => {
@@ -273,7 +273,7 @@ it("a day that is promised counts no more once the store room may have handed ou
   }
   vi.setSystemTime(day(23));
   tellOpenSales(boss);
-  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 1 venda, R\$\s689,00$/m);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 1 venda, R\$\s689,00 \(/m);
 });
 
 it("lunches that are joined in one bill each month wait for it", async () => {
@@ -314,7 +314,7 @@ it("a few reais call nobody until there are more of them", async () => {
     const pedido = { produtos: [{ produtoId: mug.id, quantidade: 1 }] };
     if (day < 15) await shop.call(shop.as("bruno"), "POST", "/pedidos", { pedido });
   }
-  const both = expect.stringMatching(/^Bruno: 2 vendas, R\$\s120,00$/);
+  const both = expect.stringMatching(/^Bruno: 2 vendas, R\$\s120,00 \(/);
   expect(told).toEqual([undefined, undefined, undefined, both, both]);
 });
 
@@ -366,5 +366,5 @@ it("who adds goods to a colleague's open sale answers for them", async () => {
   at(20);
   tellOpenSales(boss);
   const body = inboxOf(boss, "loja.admin").at(-1)!.body!.replace(/\s/g, " ");
-  expect(body).toBe("Diego: 2 vendas, R$ 3.445,00 Bruno: 1 venda, R$ 689,00");
+  expect(body).toMatch(/^Diego: 2 vendas, R\$ 3\.445,00 \(nº \d+, nº \d+\) Bruno: 1 venda, R\$ 689,00 \(/);
 });
