@@ -18,6 +18,8 @@ export interface PagamentoProps {
   multiplos?: boolean;
   /** The sale's note that was sent: it has said the total, which stays as it is. */
   notaEmitida?: string;
+  /** Fine and interest that are open, and stand on no note. */
+  encargos?: number;
   skipFinancialPostings?: boolean;
   /** The day on which the document itself is due, such as a contract's cycle. */
   venceEm?: string;

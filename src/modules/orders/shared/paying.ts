@@ -3,7 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "@/core/money/days";
 import { fromCents, sum } from "@/core/money/money";
 import { noteName, sentNotesOn } from "./notes";
-import { besidesTotal } from "./totals";
+import { besidesTotal, openCharges } from "./totals";
 
 export const payingOf = (order: PedidoJson) => ({
   subtotal: sum([
@@ -23,4 +23,5 @@ export const payingOf = (order: PedidoJson) => ({
   venceEm: order.contract?.dueDate && dayOf(order.contract.dueDate),
   pagamentos: order.pagamentos,
   notaEmitida: sentNotesOn(order).map(noteName)[0],
+  encargos: fromCents(openCharges(order)),
 });

@@ -132,3 +132,22 @@ it("an amount that was only proposed gives way to what is typed elsewhere", asyn
   ]);
   wrapper.unmount();
 });
+
+it("gives up the fine of a late month whose total stands on a note", async () => {
+  setActivePinia(createPinia());
+  const cash = { id: "cash", nome: "Dinheiro", tipoPagamento: "DINHEIRO", situacao: "ATIVO", disponivelVenda: true };
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { paymentMethodList: [cash] }, headers: {} } as never);
+  const aplicaDescontoCallback = vi.fn(async () => wrapper.setProps({ subtotal: 120, encargos: 0 }));
+  const amounts = { subtotal: 122.72, descontoValor: 10, encargos: 2.72, notaEmitida: "NFS-e 11" };
+  const wrapper = mount(Pagamento, {
+    props: { modelValue: true, ...amounts, aplicaDescontoCallback, inserePagamentosCallback: vi.fn(async () => true) },
+    attachTo: document.body,
+  });
+  const button = () => [...document.body.querySelectorAll("button")].find((one) => /Dispensar/.test(one.textContent));
+  await vi.waitFor(() => expect(button()).toBeTruthy());
+  button()!.click();
+  await flushPromises();
+  expect(aplicaDescontoCallback).toHaveBeenCalledWith(12.72);
+  expect(button()).toBeUndefined();
+  wrapper.unmount();
+});
