@@ -4,11 +4,11 @@ import { bankCategory, statementHint } from "./statementHints";
 it.each([
   ["TARIFA TED", "tarifa"],
   ["Tar Mensal", "tarifa"],
-  ["TARDE", "nada parecido no sistema no período"],
+  ["TARDE", "vendas e contratos em aberto"],
   ["PIX VENDAS", "imposto"],
   ["rend. poupança", "rendimento"],
   ["Resgate", "transferência"],
-  [undefined, "nada parecido no sistema no período"],
+  [undefined, "vendas e contratos em aberto"],
 ])("%s", (text, hint) => expect(statementHint(text)).toContain(hint));
 
 it("tells interest and loans from what Brenda has sent", () =>

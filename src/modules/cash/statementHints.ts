@@ -19,7 +19,7 @@ export function bankCategory({ descricao = "", valor = 0 }: ExtratoLancamentoJso
 /** What a statement line without a proposal looks like. */
 export const statementHint = (description = ""): string =>
   hints.find(([pattern]) => pattern.test(description.toUpperCase()))?.[1] ??
-  "Não há nada parecido no sistema no período.";
+  'Nenhum lançamento parecido. "Lançar" mostra também vendas e contratos em aberto.';
 
 /** Proposals from here on are marked in advance. */
 export const isConfident = (confidence: unknown): boolean => Number(confidence) >= 0.9;
