@@ -1,6 +1,7 @@
 import { computed, watch } from "vue";
 import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
+import { useArriving } from "@/core/kit/form/arriving";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { isOffline } from "@/core/services/health";
 import { cloneDeep, idOf, isSameData } from "@/core/services/records";
@@ -12,10 +13,13 @@ import { askAboutChanges } from "./questions";
 import { silent, takeBackLost, tellSaveFailure } from "./saveFailure";
 import type { RecordState } from "./useRecordState";
 
+const notArrived = { campo: "Imagem", mensagens: ["Não foi enviada. Escolha-a de novo, ou salve sem ela."] };
+
 /** Validates and saves the record in the form. Leaving the record waits for a running save. */
 export function useRecordSaving(form: DetailOptions, state: RecordState, noteStored: () => void, emit: Emit) {
   const { status, validationSummary, isChanging, isStoring, isTypedOn, hasUnsavedChanges } = state;
   const work = useWork("", "inPlace");
+  const arrived = useArriving();
   /** The running save; it never rejects. */
   let running: Promise<unknown> | undefined;
 
@@ -69,7 +73,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     validationSummary.value = [];
     // Start editing first: read-only fields are not validated.
     state.edit();
-    const errors = await validateForms(form.formsValidation);
+    const errors = (await arrived()) ? await validateForms(form.formsValidation) : [notArrived];
     if (errors.length > 0) {
       if (options.onlyIfComplete && !idOf(schema.record)) {
         state.resetForms();
@@ -128,6 +132,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
 
   /** Asks about unsaved changes. True if the form may be left. */
   async function confirmLeaveIfPending(): Promise<boolean> {
+    await arrived();
     while (running) await running;
     if (!hasUnsavedChanges()) {
       if (status.value !== "view") state.discard();

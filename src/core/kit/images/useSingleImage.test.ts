@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { mount } from "@vue/test-utils";
+import { h } from "vue";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { FileManagerService } from "@/core/files/FileManagerService";
+import { useArriving } from "../form/arriving";
 import { useSingleImage } from "./useSingleImage";
 
 const upload = vi.spyOn(FileManagerService.prototype, "uploadBase64");
@@ -9,10 +11,10 @@ const register = vi.spyOn(FileManagerService.prototype, "registerExternalUrl");
 const release = vi.spyOn(URL, "revokeObjectURL");
 afterEach(() => vi.clearAllMocks());
 
-function open(start = "antiga.png") {
+function open(start = "antiga.png", provide = {}) {
   let value = start;
   let image!: ReturnType<typeof useSingleImage>;
-  mount({
+  const host = {
     setup: () => {
       image = useSingleImage(
         { pathTable: "org_logo", isPublic: true },
@@ -21,8 +23,11 @@ function open(start = "antiga.png") {
       );
       return () => null;
     },
-  });
-  return { image, value: () => value, setValue: (address: string) => (value = address) };
+  };
+  let arrived!: ReturnType<typeof useArriving>;
+  const frame = { setup: () => ((arrived = useArriving()), () => h(host)) };
+  mount(frame, { global: { provide } });
+  return { image, arrived, value: () => value, setValue: (address: string) => (value = address) };
 }
 const file = (type: string) => new File(["x"], "foto", { type });
 
@@ -79,6 +84,18 @@ describe("upload", () => {
     await second;
     expect(value()).toBe("de outro registro.png");
   });
+});
+
+it("begins to edit the record, whose save waits for the picture", async () => {
+  const startEditing = vi.fn();
+  const { image, value, arrived } = open("", { startEditing });
+  upload.mockResolvedValueOnce({ id: "1" });
+  void image.upload(file("image/png"));
+  expect(startEditing).toHaveBeenCalled();
+  expect([await arrived(), value()]).toEqual([true, "/api/filemanager/1"]);
+  upload.mockRejectedValueOnce({});
+  void image.upload(file("image/png"));
+  expect([await arrived(), await arrived()]).toEqual([false, true]);
 });
 
 describe("external media", () => {

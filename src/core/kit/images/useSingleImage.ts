@@ -1,7 +1,8 @@
-import { computed, ref } from "vue";
+import { computed, inject, ref } from "vue";
 import { useWork } from "@/core/dialogs/useWork";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
 import { getBase64 } from "@/core/format/files";
+import { useHoldingUp } from "../form/arriving";
 import { isImage, NO_IMAGE } from "./imageFile";
 import { useLocalPreview } from "./useLocalPreview";
 
@@ -29,6 +30,14 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
   const work = useWork("", "inPlace");
   const isPickerOpen = ref(false);
 
+  const holdUp = useHoldingUp();
+  // Nobody has to press "Editar" first: without it, the record would show the new picture and offer no "Salvar".
+  const startEditing = inject<() => unknown>("startEditing", () => {});
+  function change(address: string) {
+    startEditing();
+    publish(address);
+  }
+
   const place = () => ({ pathTable: owner.pathTable, isPublic: owner.isPublic });
 
   async function upload(file?: File | null) {
@@ -46,7 +55,11 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
       // Ignore the answer if another record is shown by now.
       if (value() === before) publish(address);
     };
-    await work.run(store, { failed: "Falha ao enviar a imagem.", lost: release });
+    if (work.isBusy) return;
+    startEditing();
+    const sending = work.run(store, { failed: "Falha ao enviar a imagem.", lost: release });
+    holdUp(sending);
+    await sending;
   }
 
   async function register(url: string): Promise<string> {
@@ -65,14 +78,14 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
     const address = isImported ? fileAddress(file) : url && (await register(url));
     if (!address) return;
     release();
-    publish(address);
+    change(address);
     isPickerOpen.value = false;
   }
 
   function remove() {
     work.failure = "";
     release();
-    publish("");
+    change("");
   }
 
   const busy = computed(() => work.isBusy);
