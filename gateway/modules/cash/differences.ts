@@ -8,7 +8,7 @@ import { differencesInMoney } from "../../../src/modules/cash/shared/counting.ts
 import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
-import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
+import { audienceOf, changeNotices, defineEvent, events, notify } from "../../core/notifications.ts";
 import { closings, lastCount } from "./shared/drawer.ts";
 import { isStanding } from "./shared/movements.ts";
 import { pixShown } from "./shared/shownByBank.ts";
@@ -138,7 +138,11 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
     ? `Em quatro semanas ${cents < 0 ? "faltaram" : "sobraram"} ${formataDinheiro(fromCents(all))}, aos poucos. `
     : "";
   const body = `${calm}${together}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
-  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !all });
+  // Whoever has counted it herself has just seen it.
+  const readers = audienceOf(context, events.get(uneven)!).flatMap((user) =>
+    user.id === context.caller.user?.id ? [] : user.id!,
+  );
+  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !all }, readers);
 }
 
 /** A bill that somebody else has entered as paid from the drawer may have been paid from his purse, and whoever counts knew of it. */

@@ -13,6 +13,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { leftBy } from "../identity/shared/leaving.ts";
@@ -31,6 +32,16 @@ const { as, call, close, system } = makeTestCompanies([{ id: "loja", name: "Loja
 afterAll(close);
 const ana = as("loja.admin");
 const post = <T>(path: string, body: object = {}) => call<T>(ana, "POST", `/fechamento-caixa/${path}`, body);
+system.users.create(
+  {
+    name: "Eva",
+    email: "eva@x.example",
+    username: "eva",
+    defaultOrgId: "loja",
+    orgs: { loja: memberOf("loja", "admin") },
+  },
+  "eva",
+);
 const safe = ana.records(CaixaSchema).create({ nome: "Cofre", tipoMoeda: "BRL" }).id!;
 const cash = () => fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "DINHEIRO" }));
 const inSafe = () => fromCents(balanceOf(ana, safe));
@@ -81,12 +92,13 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
     diferenca: -5,
   });
 
-  const notices = () => inboxOf(ana, ana.user.id!).map(({ title, read }) => [title?.replace(/\s/g, " "), read]);
-  expect(notices()).toEqual([["Fechamento de caixa nº 1: faltam R$ 5,00", false]]);
-  const accept = () =>
-    outcome(post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true }));
+  const notices = (id = "eva") => inboxOf(ana, id).map(({ title, read }) => [title?.replace(/\s/g, " "), read]);
+  // Ana has counted it herself.
+  expect([notices(), notices(ana.user.id)]).toEqual([[["Fechamento de caixa nº 1: faltam R$ 5,00", false]], []]);
+  const decision = { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true };
+  const accept = () => outcome(call(as("eva"), "POST", "/fechamento-caixa/aceita", decision));
   expect((await Promise.all([accept(), accept()])).toSorted()).toEqual([
-    expect.stringContaining("já foi aceito por loja.admin"),
+    expect.stringContaining("já foi aceito por Eva"),
     "done",
   ]);
   expect([inSafe(), cash()]).toEqual([245, 0]);
@@ -534,7 +546,7 @@ it("calls once for each R$ 50 that wrong change comes to", async () => {
     await post("abertura", {});
     sell(`change ${day}`, 900_00, "DINHEIRO");
     const { id } = await closeTill(894);
-    called += Number(!inboxOf(ana, ana.user.id!).find(({ actionUrl }) => actionUrl?.endsWith(id!))!.read);
+    called += Number(!inboxOf(ana, "eva").find(({ actionUrl }) => actionUrl?.endsWith(id!))!.read);
     await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true });
   }
   expect(called).toBe(3);
