@@ -399,6 +399,7 @@ it("the cash of a sale that is entered after the month's last count is income on
   expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
 });
 
+const unfinished = { tipo: "ped", situacao: "PENDENTE", deviceInfo: { appType: "APP_TYPE_PDV" } } as const;
 it.each([
   ["before the closing is accepted", false],
   ["after it", true],
@@ -407,7 +408,7 @@ it.each([
   async (name, isLate) => {
     const shop = makeShop(`unfinished${isLate}`);
     await shop.open("lia", 150);
-    const { id } = shop.people.lia.records(PedidoSchema).create({ tipo: "ped", situacao: "PENDENTE" });
+    const { id } = shop.people.lia.records(PedidoSchema).create(unfinished);
     const closing = await shop.count("lia", 169.9);
     expect(closing.diferenca).toBe(19.9);
     const accept = () => shop.accept(closing, "safe");
@@ -423,13 +424,19 @@ it("the cash of two sales that were left unfinished lies in one place", async ()
   const shop = makeShop("unfinished2");
   const sales = shop.people.lia.records(PedidoSchema);
   await shop.open("lia", 150);
-  const begun = [19.9, 30].map((valorTotal) => sales.create({ tipo: "ped", situacao: "PENDENTE", valorTotal }));
+  const begun = [19.9, 30].map((valorTotal) => sales.create({ ...unfinished, valorTotal }));
   await shop.accept(await shop.count("lia", 199.9), "safe");
   for (const sale of begun) {
     sales.update(sale.id!, { ...sale, situacao: "FECHADO" });
     shop.sell("lia", sale.valorTotal!, "DINHEIRO", sale.id);
   }
   expect([shop.inSafe(), shop.inSales(), shop.found()]).toEqual([199.9, 0, 0]);
+  // What was ordered at the office is paid when it is fetched.
+  await shop.open("lia", 0);
+  const order = sales.create({ ...unfinished, deviceInfo: undefined });
+  await shop.accept(await shop.count("lia", 80), "safe");
+  shop.sell("lia", 80, "DINHEIRO", order.id);
+  expect((await shop.count("lia", 80)).diferenca).toBe(0);
 });
 
 it.each([

@@ -35,10 +35,12 @@ import {
   changeOrder,
   ENTERED,
   findLine,
+  earnerOf,
   hasEntered,
   orderedNow,
   orders,
   readOrder,
+  settled,
   withAlteration,
   withCommissions,
 } from "./shared/orders.ts";
@@ -283,14 +285,17 @@ function withOtherWorker(
   return names.every((name) => workers.includes(name) || isSame(line[name], stored[name])) ? line : undefined;
 }
 
-/** As if the right technician had stood there when the sale was closed. */
+/** As if the right technician had stood there when the sale was closed. What others earn with it stays as it is. */
 const correctWorker = (context: Context, orderId: string, line: PedidoServicoJson): PedidoJson =>
   changeOrder(context, orderId, (order) => {
+    const replaced = (by: PedidoServicoJson) => order.servicos!.map((other) => (other.id === line.id ? by : other));
+    const before = order.servicos!.find(({ id }) => id === line.id);
     // A retry after a lost answer.
-    if (order.servicos!.some(({ id, tecnicoId }) => id === line.id && isSame(tecnicoId, line.tecnicoId))) return order;
-    const servicos = order.servicos!.map((other) => (other.id === line.id ? line : other));
-    const earned = withCommissions(context, { ...order, servicos, situacao: "PENDENTE" });
-    const next = { ...earned, situacao: order.situacao };
+    if (!before || isSame(before.tecnicoId, line.tecnicoId)) return order;
+    const { servicos } = withCommissions(context, { ...order, servicos: replaced(line), situacao: "PENDENTE" });
+    const earned = servicos!.find(({ id }) => id === line.id)!;
+    const isOthers = earnerOf(order, earned) !== earnerOf(order, before);
+    const next = settled(context, { ...order, servicos: replaced(isOthers ? earned : line) });
     return withAlteration(context, next, newId(), CHANGED, line.servicoNome, Number(line.quantidade));
   });
 

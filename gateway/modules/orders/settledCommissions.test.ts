@@ -144,6 +144,25 @@ it("pays the right technician once he is corrected in a closed sale, whose price
   expect(orders(ana).get(id!)).toMatchObject({ situacao: "FECHADO", valorTotal: 300, valorTotalPago: 300 });
 });
 
+it("a corrected technician changes nobody else's commission, also of a sale that was closed before its day was noted", async () => {
+  const { id = "", servicos } = await enter("bruna", goods(100), { servicos: [work(200), work(300)] });
+  await pay({ id });
+  orders(ana).update(id, { ...orders(ana).get(id), primeiroFechamento: undefined });
+  setRate("bruna", 0);
+  const correct = (tecnicoId: string) => {
+    const [known] = servicos!;
+    return shop.call(ana, "PUT", `/pedidos/${id}/servicos/${known!.id}`, { service: { ...known, tecnicoId }, known });
+  };
+  ana.records(PersonSchema).create({ name: "Aprendiz" }, "apprentice");
+  await correct("apprentice");
+  expect(owed("bruna")).toEqual([12, 0]);
+  await correct("tiao");
+  expect([owed("bruna"), owed("tiao")]).toEqual([
+    [8, 0],
+    [20, 0],
+  ]);
+});
+
 it("pays each seller for what he has sold of a merged sale", async () => {
   const parts = [
     await enter("bruna", goods(100), { servicos: [work(200)], pessoa: { nome: "Rita" } }),

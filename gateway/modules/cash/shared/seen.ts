@@ -129,6 +129,8 @@ export function givenBefore(context: Context, posting: Posting): FechamentoCaixa
   return thatLacked(since, posting);
 }
 
+const AT_TILL = "APP_TYPE_PDV";
+
 /**
  * The customer of a sale that was left unfinished at the till had paid before the count, which found just his money too much, or that of
  * two or three such sales. Whoever reads that finishes them.
@@ -136,8 +138,9 @@ export function givenBefore(context: Context, posting: Posting): FechamentoCaixa
 export function seenUnfinished(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { sourceId, amount } = posting;
   const sales = context.records(PedidoSchema);
-  const begun = sales.find(sourceId ?? "")?.createdAt;
-  if (!begun || amount <= 0) return undefined;
+  const { createdAt: begun, deviceInfo } = sales.find(sourceId ?? "") ?? {};
+  // Whoever has ordered elsewhere pays when he fetches it.
+  if (!begun || deviceInfo?.appType !== AT_TILL || amount <= 0) return undefined;
   const kind = kindOf(posting.tipoPagamento);
   return firstCounts(context).find((closing) => {
     const { inicio = "" } = turns(context).find(closing.turnoId ?? "") ?? {};
@@ -145,7 +148,10 @@ export function seenUnfinished(context: Context, posting: Posting): FechamentoCa
     const found = openDifference(closing).get(kind) ?? 0;
     if (!inicio || inicio > begun || begun > end || found < amount) return false;
     const others = sales
-      .list({ match: { tipo: "ped", situacao: "PENDENTE" }, conditions: during(["GTE", inicio], ["LTE", end]) })
+      .list({
+        match: { tipo: "ped", situacao: "PENDENTE", "deviceInfo.appType": AT_TILL },
+        conditions: during(["GTE", inicio], ["LTE", end]),
+      })
       .flatMap((one) => (one.id === sourceId ? [] : owedCents(one)));
     return isPartOf(found, amount, others);
   });
