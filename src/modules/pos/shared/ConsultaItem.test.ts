@@ -6,7 +6,7 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { httpClient } from "@/core/services/http";
 import { useConfirmStore } from "@/core/stores/confirm";
 import ConsultaItem from "./ConsultaItem.vue";
-import { allEntered } from "./entryQueue";
+import { allEntered, type Arrivals } from "./entryQueue";
 
 const coffee: ProdutoJson = { id: "c", nome: "Café", valorUnitario: 20, un: "UN" };
 const pane: ProdutoJson = { id: "v", nome: "Vidro", valorUnitario: 140, un: "M2" };
@@ -170,6 +170,21 @@ it("at tables, the first item asks where it goes; a number with a plus chooses t
   await entry.setProps({ mesaNumero: 7 });
   await enter("café");
   expect(entry.find(".item-entry__table").exists()).toBe(false);
+});
+
+it("an item that waits for its table does not hold up the opening of that table", async () => {
+  let opening: Promise<boolean> | undefined;
+  const add = vi.fn(async () => void (await opening));
+  const { entry, enter, confirm } = await show({
+    kind: "till",
+    mesaMode: true,
+    add,
+    "onUpdate:mesaNumero": () => (opening = allEntered(entry.vm as unknown as Arrivals, true)),
+  });
+  await enter("café");
+  await entry.find(".item-entry__table input").setValue("7");
+  await confirm("table");
+  expect([add.mock.calls.length, entry.emitted("added")?.length]).toEqual([1, 1]);
 });
 
 it("a barcode scanned where the table is said sells both at the counter", async () => {
