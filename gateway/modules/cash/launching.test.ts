@@ -1407,6 +1407,21 @@ it("who pays what he was told the day before owes no cents of interest", async (
   expect([await launched(bank, told, "SIM"), isPaid(debt)]).toEqual(["done", true]);
 });
 
+it("who pays a late month as he was told the day before owes no cents of interest", async () => {
+  const bank = makeBank();
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Nilo Quintela" }).id, nome: "Nilo Quintela" };
+  const servicos = [{ id: "1", servicoNome: "Mensalidade", quantidade: 1, valorUnitario: 3120 }];
+  const late = { startDate: startOf(ago(12)), dueDate: startOf(ago(12)), multaPercentual: 2, jurosMesPercentual: 1 };
+  const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, ...late } as const;
+  const { id = "" } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
+  // 2 % and eleven days.
+  const told = 3120 + 62.4 + 11.44;
+  await bank.says([0, told, "PIX RECEBIDO NILO QUINTELA"]);
+  expect(await launched(bank, told)).toMatch(/sem R\$\s1,04 de juros dos últimos dias/);
+  expect([await launched(bank, told, "SIM"), orders(ana).get(id).situacao]).toEqual(["done", "FECHADO"]);
+});
+
 it("a late boleto is paid by whom its line names, though a neighbour's is due for nearly as much", async () => {
   const bank = makeBank();
   const terms = { tipoPagamento: "BOLETO", multaPercentual: 2, jurosMesPercentual: 1 };

@@ -8,7 +8,7 @@ import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
-import { titles, toPay } from "../../titles/shared/titles.ts";
+import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
   type Asked,
@@ -35,6 +35,7 @@ import {
   invoiceOf,
   owedIn,
   owedOf,
+  owedOn,
   paidInFull,
   withoutFine,
 } from "./invoices.ts";
@@ -273,8 +274,7 @@ const asTold: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const days = Array.from({ length: TOLD_DAYS }, (_, place) => addDays(paidOn(line), -place - 1));
   const own = account.find(
-    ({ title, owed }) =>
-      title && owed > paid && paid > toCents(title.valorAberto) && days.some((day) => toPay(title, day) === paid),
+    (one) => one.owed > paid && paid > withoutFine(one).owed && days.some((day) => owedOn(context, one, day) === paid),
   );
   return (
     own && {

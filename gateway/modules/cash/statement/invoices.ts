@@ -83,6 +83,12 @@ export function withoutFine(one: Invoice): Invoice {
   return sale ? { ...one, owed: owedCents(sale) - openCharges(sale) } : one;
 }
 
+/** What was owed on another day. */
+export function owedOn(context: Context, { title, sale, owed }: Invoice, day: Day): Cents {
+  if (title) return toPay(title, day);
+  return sale?.contract ? owed - openCharges(sale) + lateChargesOf(context, sale, day) : owed;
+}
+
 export const idOf = ({ title, sale, booked }: Invoice): string => (title ?? sale ?? booked)!.id!;
 
 export const owedOf = ({ owed }: Invoice): Cents => owed;
