@@ -32,11 +32,8 @@ interface FileOwner {
 
 export const MAX_UPLOAD = 50 * 1024 * 1024;
 
-/** The slowest supported connection, in bytes per second. */
-const SLOWEST = 60_000;
-
-/** Timeout for a request that carries so many bytes. */
-export const uploadTimeout = (size: number): number => 15_000 + Math.ceil((size * 4) / 3 / SLOWEST) * 1000;
+/** For a picture that the server fetches from elsewhere. */
+const FETCH_TIMEOUT = 120_000;
 
 /** The company's stored files. */
 export class FileManagerService extends BaseService<FileJson> {
@@ -55,10 +52,7 @@ export class FileManagerService extends BaseService<FileJson> {
         ? await smallCopyOf(new Blob([fromBase64(base64Content)], { type: contentType }))
         : "";
     const request = { file: { base64Content, fileName, contentType, ...owner, ...(smallCopy && { smallCopy }) } };
-    const { file = {} } = await this.call(calls.create, request, {
-      timeout: uploadTimeout((base64Content.length * 3) / 4),
-      once,
-    });
+    const { file = {} } = await this.call(calls.create, request, { once });
     return file;
   }
 
@@ -80,11 +74,10 @@ export class FileManagerService extends BaseService<FileJson> {
         base64Content: await this.read(file),
       })),
     );
-    const timeout = uploadTimeout(files.reduce((sum, { size }) => sum + size, 0));
     const { data } = await this.POST(
       `/${parentResource}/${encodeURIComponent(id)}/files`,
       { id, files: contents },
-      { timeout, once },
+      { once },
     );
     return data?.pedido ?? data?.record;
   }
@@ -139,7 +132,7 @@ export class FileManagerService extends BaseService<FileJson> {
   }
 
   importExternalMedia(request: ImportExternalMediaRequestJson): Promise<ImportExternalMediaResponseJson> {
-    return this.call(calls.importExternalMedia, request, { timeout: uploadTimeout(MAX_UPLOAD) });
+    return this.call(calls.importExternalMedia, request, { timeout: FETCH_TIMEOUT });
   }
 }
 

@@ -185,6 +185,8 @@ describe("failures", () => {
       timeout: true,
       message: expect.stringMatching(/está no ar.*0,05 segundos/),
     });
+    // A photo takes its time on a slow line, such as the proof of a payment.
+    await service.POST("/slow", { base64: "x".repeat(60_000) }, { timeout: 50 });
     const cut = await service.GET("/cut").catch((error) => error);
     expect(cut).toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("conexão caiu") });
     expect(cut.timeout).toBeUndefined();

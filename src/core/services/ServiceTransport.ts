@@ -72,6 +72,9 @@ onCallFailure((failure) => {
 /** Whether a call only reads. Others that do too are merely not shared. */
 const isRead = (method: HttpVerb, url: string) => method === "GET" || /\/(list|facets)$/.test(url);
 
+/** The slowest supported connection, in bytes per second. */
+const SLOWEST = 60_000;
+
 function bodyKey(body: unknown): string {
   if (body == null) return "";
   try {
@@ -272,10 +275,12 @@ export class ServiceTransport {
     body?: unknown,
     options: CallOptions = {},
   ): Promise<AxiosResponse> {
-    const timeout = options.timeout || this.timeout;
+    const sent = bodyKey(body);
+    // Besides the time for the answer, a picture or file needs its own to get there.
+    const timeout = (options.timeout || this.timeout) + Math.floor(sent.length / SLOWEST) * 1000;
     const baseURL = this.baseUrl;
     const { once } = options;
-    const isAnswered = once && noteWork(once, [this.org, method, url, bodyKey(body)].join(" "));
+    const isAnswered = once && noteWork(once, [this.org, method, url, sent].join(" "));
     const requestId = once?.id;
     this.runningCalls++;
     this.usedTimeOut = timeout;

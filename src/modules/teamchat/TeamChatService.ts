@@ -1,6 +1,5 @@
 import { TeamChatService as calls } from "#schema/teamchat/teamchat_calls.js";
 import type { GroupFormJson, TeamMessageJson, TeamSoundJson, TeamStatusJson } from "#schema/teamchat/teamchat_pb.js";
-import { uploadTimeout } from "@/core/files/FileManagerService";
 import { BaseService, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import type { PendingAttachment } from "../supportcenter/shared/drafts";
@@ -39,12 +38,11 @@ export class TeamChatService extends BaseService<object> {
     once?: OnceKey,
   ): Promise<TeamMessageJson> {
     const files = attachments.map(({ name, format, size, data }) => ({ name, format, size: String(size), data }));
-    const timeout = uploadTimeout(attachments.reduce((sum, { size }) => sum + size, 0));
     return (
       await this.call(
         calls.sendMessage,
         { conversationId, content: content.trim(), attachments: files, replyToMessageId, ...mentions },
-        { once, timeout },
+        { once },
       )
     ).message!;
   }

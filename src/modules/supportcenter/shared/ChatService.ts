@@ -13,7 +13,6 @@ import type {
   CaseReplyChannelJson,
   CreateCaseRequestJson,
 } from "#schema/supportcenter/case/case_pb.js";
-import { uploadTimeout } from "@/core/files/FileManagerService";
 import { type FindFilter, BaseService, type ListParams, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { batchedAttachmentLoader } from "./attachments";
@@ -225,8 +224,7 @@ export class ChatService extends BaseService<CaseRow> {
         templateParams: template.templateParams ?? [],
       }),
     };
-    const size = files.reduce((sum, { base64Content }) => sum + base64Content.length * 0.75, 0);
-    return (await this.call(calls.sendMessage, request, { once, timeout: uploadTimeout(size) })).interaction;
+    return (await this.call(calls.sendMessage, request, { once })).interaction;
   }
 
   async getMessages(caseId: string, { beforeId = "", limit = 0, markRead = false } = {}) {
