@@ -18,6 +18,7 @@ import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
+import { priceOfFound } from "../titles/shared/soldLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import {
   bookPayment,
@@ -288,6 +289,14 @@ it("who has paid twice gets all of it back and owes nothing again, though a fine
   expect(await launched(bank, -80, "SIM")).toBe("done");
   const letter = ana.records(CartaCreditoSchema).first({ match: { "pessoa.nome": "Rosa Alvim" } });
   expect([letter?.saldo, await bank.lines("PENDENTE")]).toEqual([0, []]);
+  // Who has a credit of about as much, and gets back what he had paid in cash, keeps the credit.
+  const { pessoaId = "" } = titles(ana).get(debt);
+  const price = priceOfFound(ana, { valor: 78, pessoa: { id: pessoaId, nome: "Rosa Alvim" } });
+  const next = owe("rec", "Rosa Alvim", 82, { pessoaId });
+  for (const [id, valor] of [[price, 78] as const, [next, 82] as const])
+    bookPayment(ana, id, { id: newId(), situacao: "EFETIVADO", valor, tipoPagamento: "DINHEIRO" });
+  await bank.says([0, -82, "PIX ENVIADO ROSA ALVIM"]);
+  expect(await launched(bank, -82)).toMatch(/82,00 vieram de Rosa Alvim em dinheiro/);
 });
 
 it("card sales that come in a line each are paid one by one, though their company keeps more than was agreed", async () => {

@@ -87,9 +87,16 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
 /** Who has paid twice gets all of it back, though a fine of the first time was taken from it meanwhile. */
 const NEARLY_ALL = 0.9;
 
+/** Whether just this amount had come with which the letter was paid. */
+const cameAs = (context: Context, amount: number, price?: ContasJson): boolean =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { source: "TITULO", sourceId: price?.id ?? "" } })
+    .some((movement) => linesOf(context, movement).some(({ valor }) => valor === amount));
+
 /**
  * A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him. Of money that the bank's statement had
- * found to be too much, it may be a little less.
+ * found to be too much, it may be a little less than what had come.
  */
 function letterPaidOut(
   context: Context,
@@ -104,6 +111,7 @@ function letterPaidOut(
   const letters = [...exact, ...found.filter(isNearly)];
   for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
     const price = titles(context).first({ match: { origem: SOLD, origemId: letter.id!, tipo: "rec" } });
+    if (letter.saldo !== -valor && !cameAs(context, -valor, price)) continue;
     if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
   }
   return undefined;

@@ -275,7 +275,9 @@ function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
     instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()),
     ({ vencimento }) => dayOf(vencimento),
   );
-  return [...byDay.values()].map((due, index) => ({
+  // A part that was gathered in a later bill comes after the others.
+  const inOrder = [...byDay].toSorted(([one], [other]) => one.localeCompare(other));
+  return inOrder.map(([, due], index) => ({
     id: newId(),
     numero: String(index + 1),
     vencimento: due[0]!.vencimento,
