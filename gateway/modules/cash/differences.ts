@@ -138,9 +138,11 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
     ? `Em quatro semanas ${cents < 0 ? "faltaram" : "sobraram"} ${formataDinheiro(fromCents(all))}, aos poucos. `
     : "";
   const body = `${calm}${together}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
-  // Whoever has counted it herself has just seen it.
-  const readers = audienceOf(context, events.get(uneven)!).flatMap((user) =>
-    user.id === context.caller.user?.id ? [] : user.id!,
+  // Whoever has counted it herself has just seen it, unless somebody else has typed her code.
+  const { user, session } = context.caller;
+  const counter = session?.isByCode ? undefined : user?.id;
+  const readers = audienceOf(context, events.get(uneven)!).flatMap(({ id: reader = "" }) =>
+    reader === counter ? [] : reader,
   );
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !all }, readers);
 }
