@@ -45,13 +45,12 @@ interface Options {
 export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
   const corvane = new CorvaneService();
   const org = useAppStore().currentOrg.id;
-  const { formasPagamentos, combinada, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis } = usePaymentForms(
-    {
+  const { formasPagamentos, combinada, credito, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis } =
+    usePaymentForms({
       props,
       corvane,
       focusForm,
-    },
-  );
+    });
   const state = reactive({
     loading: false,
     msgAguarde: "Aguarde...",
@@ -355,6 +354,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     noteKey,
     formasPagamentos,
     combinada,
+    credito,
     semFormas,
     open,
     lancado,

@@ -1,8 +1,11 @@
 /** The payment methods of a sale as the dialog shows them: those it remembers at once, then those of the server. */
 import { nextTick, ref } from "vue";
+import { CartaCreditoService as letterCalls } from "#schema/cartacredito/carta_credito_calls.js";
 import type { CorvaneService } from "@/core/connector/CorvaneService";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell } from "@/core/dialogs/useWork";
+import { filterService } from "@/core/filters/FilterService";
+import { sum } from "@/core/money/money";
 import { useConfigStore } from "@/core/stores/config";
 import type { PagamentoProps } from "./pagamentoProps";
 import { formOf, type PaymentForm, readForms, renewForms } from "./paymentForms";
@@ -75,6 +78,21 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value && !isTyped()) void nextTick(focusFirst);
   }
 
+  /** What the customer can pay with his letters, such as money that he has sent twice. Those for exchanges pay for these alone. */
+  const credito = ref(0);
+  async function findCredit(): Promise<void> {
+    credito.value = 0;
+    const { pessoaId } = props;
+    if (!pessoaId) return;
+    const conditions = [
+      { fieldName: "pessoa.id", value: pessoaId },
+      { fieldName: "situacao", value: "ABERTA" },
+    ];
+    const { cartaCreditoList = [] } = await filterService.call(letterCalls.list, { filter: { conditions } });
+    if (pessoaId === props.pessoaId)
+      credito.value = sum(cartaCreditoList.map(({ soTroca, saldo }) => (soTroca ? 0 : saldo)));
+  }
+
   /** A charge belongs to one stored sale, and is money at once. */
   const mayCharge = () => props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
   async function read(): Promise<PaymentForm[]> {
@@ -101,6 +119,7 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value) void nextTick(focusFirst);
     // Without an answer the usual method comes first.
     void findAgreement().catch(() => undefined);
+    void findCredit().catch(() => undefined);
     // With cached methods the dialog works even if this call fails.
     await load.run(read, take, {
       lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
@@ -116,5 +135,5 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (props.modelValue !== false) focusFirst();
   }
 
-  return { formasPagamentos, combinada, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
+  return { formasPagamentos, combinada, credito, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
 }

@@ -151,3 +151,19 @@ it("gives up the fine of a late month whose total stands on a note", async () =>
   expect(button()).toBeUndefined();
   wrapper.unmount();
 });
+
+it("tells of the customer's credit, without letters that only pay for exchanges", async () => {
+  setActivePinia(createPinia());
+  const cash = { id: "cash", nome: "Dinheiro", tipoPagamento: "DINHEIRO", situacao: "ATIVO", disponivelVenda: true };
+  const cartaCreditoList = [{ saldo: 120 }, { saldo: 35, soTroca: true }, { saldo: 7.5 }];
+  vi.spyOn(httpClient, "request").mockResolvedValue({
+    data: { paymentMethodList: [cash], cartaCreditoList },
+    headers: {},
+  } as never);
+  const wrapper = mount(Pagamento, {
+    props: { modelValue: true, subtotal: 120, pessoaId: "fabio", inserePagamentosCallback: vi.fn(async () => true) },
+    attachTo: document.body,
+  });
+  await vi.waitFor(() => expect(document.body.textContent).toMatch(/O cliente tem R\$\s127,50 em carta de crédito/));
+  wrapper.unmount();
+});
