@@ -1,6 +1,7 @@
 /** Captions of the fields that the common registers share, for places that know a record only by its keys. */
 export const fieldCaptions: Readonly<Record<string, string>> = {
   nome: "Nome",
+  imageUrl: "Imagem",
   codigo: "Código",
   codigoProduto: "Código do Produto",
   codigoBarra: "Código de Barras",
