@@ -206,6 +206,35 @@ describe("failures", () => {
   });
 });
 
+describe("a change without a key of its own", () => {
+  const LOST = { text: '{"tag":{"id"' };
+  const REFUSED = { status: 409, body: { code: "CONFLICT" } };
+  const send = (path: string) => new BaseService().POST(path, { color: "red" }).catch(() => {});
+
+  it.each([
+    ["is the same work when it is sent again after a lost answer", [LOST], "/tags/7", true],
+    ["is new work after an answer", [{}], "/tags/7", false],
+    ["is new work after a refusal", [LOST, REFUSED], "/tags/7", false],
+    ["is new work once something else was changed there", [LOST, {}], "/tags/8", false],
+  ])("%s", async (_, answers, second, isSame) => {
+    const left: TestAnswer[] = [...answers];
+    answer = () => left.shift() ?? {};
+    await send("/tags/7");
+    if (answers.length > 1) await send(second);
+    await send("/tags/7");
+    const ids = server.requests.map(({ headers }) => headers.requestid);
+    expect(ids.every(Boolean)).toBe(true);
+    expect(ids.at(-1) === ids[0]).toBe(isSame);
+  });
+
+  it("is no list, and none of a visitor, whose keys have to last for his payments", async () => {
+    await send("/tags/list");
+    store.setInfoLogin({ token: "" });
+    await send("/store/cart");
+    expect(server.requests.map(({ headers }) => headers.requestid)).toEqual([undefined, undefined]);
+  });
+});
+
 describe("the end of a session", () => {
   it.each([
     [401, { code: "SESSION_EXPIRED", message: "Invalid Token" }, { sessionExpired: "true" }],

@@ -17,7 +17,7 @@ import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
 import type { OnceKey } from "./once";
 import { endSession } from "./session";
-import { noteWork } from "./unanswered";
+import { noteChange, noteWork } from "./unanswered";
 
 export type AppStore = ReturnType<typeof useAppStore>;
 type HttpVerb = Call<unknown, unknown>["verb"];
@@ -83,6 +83,9 @@ function bodyKey(body: unknown): string {
     return String(body);
   }
 }
+
+const isPlain = (body: unknown): boolean =>
+  !body || [Object.prototype, Array.prototype].includes(Object.getPrototypeOf(body));
 
 /** Fills "{org_id}" in a path from the request's "orgId"; the other members remain. */
 function fillPath(path: string, request: object): { path: string; rest: Record<string, unknown> } {
@@ -279,8 +282,13 @@ export class ServiceTransport {
     // Besides the time for the answer, a picture or file needs its own to get there.
     const timeout = (options.timeout || this.timeout) + Math.floor(sent.length / SLOWEST) * 1000;
     const baseURL = this.baseUrl;
-    const { once } = options;
-    const isAnswered = once && noteWork(once, [this.org, method, url, sent].join(" "));
+    const headers = this.headersFor(url, options);
+    const content = [this.org, method, url, sent].join(" ");
+    const isAnswered = options.once && noteWork(options.once, content);
+    // Visitors may keep few keys, which have to be there for their payments. What a file holds is not in the text.
+    const needsKey = !options.once && headers.Token && !isRead(method, url) && !options.responseType && isPlain(body);
+    const change = needsKey ? noteChange(`${this.org} ${url.split("/")[1]}`, content) : undefined;
+    const once = options.once ?? change?.once;
     const requestId = once?.id;
     this.runningCalls++;
     this.usedTimeOut = timeout;
@@ -290,13 +298,14 @@ export class ServiceTransport {
         baseURL,
         method,
         data: body,
-        headers: { ...this.headersFor(url, options), ...(requestId && { requestId }) },
+        headers: { ...headers, ...(requestId && { requestId }) },
         timeout,
         ...(options.responseType && { responseType: options.responseType }),
         ...(options.isFarewell && { adapter: "fetch", fetchOptions: { keepalive: true } }),
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
       isAnswered?.();
+      change?.end("done");
       if (once?.id === requestId) once?.renew();
       return response;
     } catch (failure) {
@@ -305,6 +314,7 @@ export class ServiceTransport {
       // After a server error it is unknown how much was done.
       const { status = 500 } = (failure as AxiosError).response ?? {};
       if (status < 500) isAnswered?.();
+      change?.end(status < 500 ? "refused" : "lost");
       // The work is already done, and the user has been told: what he asks for now is new work.
       if (record.code === "ALREADY_DONE" && once?.id === requestId) once?.renew();
       if (record.code === "NO_RESPONSE" && isOwnServer(url, baseURL)) {

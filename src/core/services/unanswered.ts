@@ -1,5 +1,5 @@
 // Keeps idempotency keys over a reload of the page: who then sends the same request again means the same work.
-import type { OnceKey } from "./once";
+import { OnceKey } from "./once";
 
 const STORED = "unanswered";
 /** After this time, the same request is probably new work, such as a second withdrawal of the same amount. */
@@ -49,5 +49,33 @@ export function noteWork(once: OnceKey, content: string): () => void {
     delete left[work];
     delete open[work];
     store();
+  };
+}
+
+/** Changes that had no answer, by the register that they are about, and by what was sent. */
+const lost = new Map<string, Map<string, { once: OnceKey; at: number }>>();
+/** Whoever gets no answer tries again at once; later he has looked, and means something new. */
+const RETRY_MS = 2 * 60_000;
+
+interface Change {
+  once: OnceKey;
+  end: (outcome: "done" | "refused" | "lost") => void;
+}
+
+/** A change for which the screen has no key: it gets the one with which just the same was sent before without an answer. */
+export function noteChange(register: string, content: string): Change {
+  const work = digest(content);
+  const before = lost.get(register)?.get(work);
+  const once = before && Date.now() - before.at < RETRY_MS ? before.once : new OnceKey();
+  return {
+    once,
+    end(outcome) {
+      // Who has changed something else there since has seen what became of the first.
+      if (outcome === "done") lost.delete(register);
+      if (outcome === "refused") lost.get(register)?.delete(work);
+      if (outcome !== "lost") return;
+      if (!lost.has(register)) lost.set(register, new Map());
+      lost.get(register)!.set(work, { once, at: Date.now() });
+    },
   };
 }
