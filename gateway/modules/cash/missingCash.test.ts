@@ -431,6 +431,12 @@ it("the cash of two sales that were left unfinished lies in one place", async ()
     shop.sell("lia", sale.valorTotal!, "DINHEIRO", sale.id);
   }
   expect([shop.inSafe(), shop.inSales(), shop.found()]).toEqual([199.9, 0, 0]);
+  // The day's first sale begins before the till, which opens with the first payment.
+  const first = sales.create(unfinished);
+  shop.sell("lia", 50);
+  await shop.accept(await shop.count("lia", 62.5), "safe");
+  shop.sell("lia", 12.5, "DINHEIRO", first.id);
+  expect([shop.inSafe(), shop.inSales(), shop.found()]).toEqual([262.4, 0, 0]);
   // What was ordered at the office is paid when it is fetched.
   await shop.open("lia", 0);
   const order = sales.create({ ...unfinished, deviceInfo: undefined });

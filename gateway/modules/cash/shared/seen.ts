@@ -3,7 +3,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -146,11 +146,14 @@ export function seenUnfinished(context: Context, posting: Posting): FechamentoCa
     const { inicio = "" } = turns(context).find(closing.turnoId ?? "") ?? {};
     const end = closing.dataHoraFinal!;
     const found = openDifference(closing).get(kind) ?? 0;
-    if (!inicio || inicio > begun || begun > end || found < amount) return false;
+    if (!inicio || found < amount) return false;
+    // A till that nobody has opened begins with the day's first payment, after its sale.
+    const start = startOf(dayOf(inicio));
+    if (begun < start || begun > end) return false;
     const others = sales
       .list({
         match: { tipo: "ped", situacao: "PENDENTE", "deviceInfo.appType": AT_TILL },
-        conditions: during(["GTE", inicio], ["LTE", end]),
+        conditions: during(["GTE", start], ["LTE", end]),
       })
       .flatMap((one) => (one.id === sourceId ? [] : owedCents(one)));
     return isPartOf(found, amount, others);
