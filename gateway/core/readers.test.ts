@@ -10,7 +10,7 @@ import { Context } from "./context.ts";
 import { mailsTo, OUTBOX_PATH } from "./outbox.ts";
 import { Readers } from "./readers.ts";
 import { routeOf, services } from "./schema.ts";
-import { Store } from "./store.ts";
+import { Store, TooMuch } from "./store.ts";
 
 const folders: string[] = [];
 let here: Gateway;
@@ -117,6 +117,19 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   const made = (await far(`/inventarios/${inventario.id}/gerar`, {})).body.inventario;
   expect(made.itens).toHaveLength(made.totalItens);
   expect(made.totalItens).toBeGreaterThan(100);
+});
+
+it("answers a long change with a key as without, and the same when it is sent again", async () => {
+  const far = await signIn(aside);
+  const { inventario } = (await far("/inventarios", { inventario: { descricao: "Balanço" } })).body;
+  const large = vi.spyOn(Store.prototype, "sparing").mockImplementation(() => {
+    throw new TooMuch();
+  });
+  const make = () => far(`/inventarios/${inventario.id}/gerar`, {}, "POST", { requestid: "balanco" });
+  const made = await make();
+  expect(made.body.inventario?.itens?.length).toBeGreaterThan(100);
+  expect(await make()).toEqual(made);
+  large.mockRestore();
 });
 
 it("counts what somebody takes along in files that several threads write", async () => {

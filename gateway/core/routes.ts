@@ -143,13 +143,14 @@ function methodRoute(method: DescMethod): Route {
       };
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
-        // Returns bytes only for calls without a `requestId`.
         run() {
           if (page) return pageOf(page);
           return answerTo(action === "update" ? besideOthers(method, register!, kept, context) : kept);
         },
         mayWait: run?.constructor.name === "AsyncFunction",
-        finish(answer: JsonObject) {
+        finish(answer: JsonObject | Uint8Array) {
+          // A thread has written the whole answer already.
+          if (answer instanceof Uint8Array) return JSON.parse(new TextDecoder().decode(answer)) as JsonObject;
           const open = answerOpenTo(
             context,
             method.output,

@@ -6,6 +6,7 @@ import { TagService } from "#schema/tag/tag_calls.js";
 import { settings } from "@/core/settings";
 import { useAppStore } from "@/core/stores/app";
 import { BaseService, installServiceBase } from "./BaseService";
+import { OnceKey } from "./once";
 import { startTestServer, type TestAnswer, type TestRequest } from "./testServer";
 
 let answer: (request: TestRequest) => TestAnswer;
@@ -209,18 +210,20 @@ describe("failures", () => {
 describe("a change without a key of its own", () => {
   const LOST = { text: '{"tag":{"id"' };
   const REFUSED = { status: 409, body: { code: "CONFLICT" } };
-  const send = (path: string) => new BaseService().POST(path, { color: "red" }).catch(() => {});
+  const send = (path: string, once?: OnceKey) =>
+    new BaseService().POST(path, { color: "red" }, { once }).catch(() => {});
 
   it.each([
     ["is the same work when it is sent again after a lost answer", [LOST], "/tags/7", true],
     ["is new work after an answer", [{}], "/tags/7", false],
     ["is new work after a refusal", [LOST, REFUSED], "/tags/7", false],
     ["is new work once something else was changed there", [LOST, {}], "/tags/8", false],
-  ])("%s", async (_, answers, second, isSame) => {
+    ["is new work once a screen with a key has changed something there", [LOST, {}], "/tags/8", false, new OnceKey()],
+  ])("%s", async (_, answers, second, isSame, once?: OnceKey) => {
     const left: TestAnswer[] = [...answers];
     answer = () => left.shift() ?? {};
     await send("/tags/7");
-    if (answers.length > 1) await send(second);
+    if (answers.length > 1) await send(second, once);
     await send("/tags/7");
     const ids = server.requests.map(({ headers }) => headers.requestid);
     expect(ids.every(Boolean)).toBe(true);

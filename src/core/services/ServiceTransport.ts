@@ -17,7 +17,7 @@ import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
 import type { OnceKey } from "./once";
 import { endSession } from "./session";
-import { noteChange, noteWork } from "./unanswered";
+import { noteChange, noteDone, noteWork } from "./unanswered";
 
 export type AppStore = ReturnType<typeof useAppStore>;
 type HttpVerb = Call<unknown, unknown>["verb"];
@@ -287,7 +287,8 @@ export class ServiceTransport {
     const isAnswered = options.once && noteWork(options.once, content);
     // Visitors may keep few keys, which have to be there for their payments. What a file holds is not in the text.
     const needsKey = !options.once && headers.Token && !isRead(method, url) && !options.responseType && isPlain(body);
-    const change = needsKey ? noteChange(`${this.org} ${url.split("/")[1]}`, content) : undefined;
+    const register = `${this.org} ${url.split("/")[1]}`;
+    const change = needsKey ? noteChange(register, content) : undefined;
     const once = options.once ?? change?.once;
     const requestId = once?.id;
     this.runningCalls++;
@@ -305,7 +306,7 @@ export class ServiceTransport {
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
       isAnswered?.();
-      change?.end("done");
+      if (once) noteDone(register);
       if (once?.id === requestId) once?.renew();
       return response;
     } catch (failure) {

@@ -59,8 +59,11 @@ const RETRY_MS = 2 * 60_000;
 
 interface Change {
   once: OnceKey;
-  end: (outcome: "done" | "refused" | "lost") => void;
+  end: (outcome: "refused" | "lost") => void;
 }
+
+/** Whoever has changed something else there since has seen what became of the first. */
+export const noteDone = (register: string): void => void lost.delete(register);
 
 /** A change for which the screen has no key: it gets the one with which just the same was sent before without an answer. */
 export function noteChange(register: string, content: string): Change {
@@ -70,8 +73,6 @@ export function noteChange(register: string, content: string): Change {
   return {
     once,
     end(outcome) {
-      // Who has changed something else there since has seen what became of the first.
-      if (outcome === "done") lost.delete(register);
       if (outcome === "refused") lost.get(register)?.delete(work);
       if (outcome !== "lost") return;
       if (!lost.has(register)) lost.set(register, new Map());

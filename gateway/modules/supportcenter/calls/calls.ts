@@ -203,13 +203,17 @@ const expectSign = (context: Context, { id }: Call, side: Side, after: number) =
 export const confirmCall = (context: Context, call: Call, side: Side): void =>
   expectSign(context, call, side, NEXT_SIGN);
 
-/** The operators for whom an incoming call rings: the one who has the conversation, else all available ones. */
-function ringFor(context: Context, item: CaseJson): string[] {
-  const busy = new Set(
+/** The operators who are in a call. */
+const talking = (context: Context): Set<string> =>
+  new Set(
     callsOf(context)
       .filter(({ isAccepted, startedBy }) => isAccepted || startedBy === "operator")
       .map(({ operatorId }) => operatorId),
   );
+
+/** The operators for whom an incoming call rings: the one who has the conversation, else all available ones. */
+function ringFor(context: Context, item: CaseJson): string[] {
+  const busy = talking(context);
   const isFree = (userId = "") => userId !== "" && !busy.has(userId) && isAvailable(context, userId);
   if (isFree(item.operatorId)) return [item.operatorId!];
   return isWithinHours(context)
@@ -254,8 +258,11 @@ export function ringNext(context: Context, userIds: readonly string[]): void {
   const waiting = callsOf(context).filter(
     ({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor",
   );
+  if (!waiting.length) return;
+  // Whoever talks in one window is not called in another.
+  const busy = talking(context);
   for (const userId of userIds) {
-    const next = waiting.find(({ rung }) => rung.includes(userId));
+    const next = !busy.has(userId) && waiting.find(({ rung }) => rung.includes(userId));
     if (next) tellRing(context, next, [userId]);
   }
 }

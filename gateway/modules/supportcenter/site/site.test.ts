@@ -13,6 +13,7 @@ import type { VisitorStatsResponseJson } from "#schema/supportcenter/visitor/vis
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
 import { memberOf } from "../../../core/access/companies.ts";
 import type { Context } from "../../../core/context.ts";
+import { publish } from "../../../core/realtime.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { runAlarms } from "../alarms.ts";
 import { callsOf, receiveCall, sites } from "../calls/calls.ts";
@@ -21,6 +22,8 @@ import { consoles } from "../presence.ts";
 import { customerChatCode, widgetKey } from "../shared/widgets.ts";
 import { countUploads, MOST_OF_ALL, MOST_OF_ONE } from "./uploads.ts";
 import { arrivalOf } from "./visits.ts";
+
+vi.mock("../../../core/realtime.ts", { spy: true });
 
 let companies: TestCompanies;
 let system: Context;
@@ -136,6 +139,22 @@ it("rings for all who are free; who says yes first has the call, the second one 
     call_duration_seconds: "12",
     call_operator_id: "bruno",
   });
+});
+
+it("rings for nobody who is already in a call, whatever else he has open", async () => {
+  const { item } = await served();
+  const [first] = ["audio", "video"].map((kind) =>
+    receiveCall(system, { ...item, operatorId: "" }, { kind: kind as "audio" | "video" })!,
+  );
+  await post(bruno, `${item.id}/calls/${first!.id}/accept`);
+  const rung = vi.mocked(publish).mock.calls.length;
+  for (const context of [bruno, camila])
+    await companies.call(context, "POST", "/supportcenter/operators/presence", { available: true, screenId: "other" });
+  const rings = vi
+    .mocked(publish)
+    .mock.calls.slice(rung)
+    .filter(([, event]) => event === "call_ring");
+  expect(rings.map(([channel]) => String(channel).includes("camila"))).toEqual([true]);
 });
 
 it("gives a telephone call to whoever clicks first, and lets it ring on if his microphone fails", async () => {
