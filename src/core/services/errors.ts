@@ -267,3 +267,14 @@ export async function logged<Answer>(what: string, work: Promise<Answer>): Promi
     throw failure;
   }
 }
+
+/**
+ * What the first try did, whose answer was lost. The gateway refuses a second one that differs from it, be it only in
+ * its time, and says what was done.
+ */
+export function doneBefore<Answer>(failure: unknown): Answer {
+  const answer =
+    hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: Answer } | undefined)?.answer;
+  if (!answer) throw failure;
+  return answer;
+}

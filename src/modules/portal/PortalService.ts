@@ -16,7 +16,7 @@ import type {
 import { onlyCpfCnpj } from "@/core/format/text";
 import { PortalBaseService } from "@/core/services/PortalBaseService";
 import { OnceKeys } from "@/core/services/once";
-import { hasErrorCode, type ErrorRecord } from "@/core/services/errors";
+import { doneBefore } from "@/core/services/errors";
 import { getDeviceId } from "@/core/session/device";
 import {
   normalizeAbastecimento,
@@ -45,17 +45,6 @@ export const loginRoute = (redirect = "") => ({
   path: "/portal/login",
   query: redirect && redirect !== "/portal" ? { redirect } : {},
 });
-
-/**
- * What the first try did, whose answer was lost. The gateway refuses a second one that differs from it, be it only in
- * the proof that a person asks, and says what was done.
- */
-function doneBefore<Answer>(failure: unknown): Answer {
-  const answer =
-    hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: Answer } | undefined)?.answer;
-  if (!answer) throw failure;
-  return answer;
-}
 
 /** How every page of the portal reaches the gateway. */
 class Portal extends PortalBaseService {

@@ -5,7 +5,7 @@ import { ReciboService as receiptCalls } from "#schema/recibo/recibo_calls.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import { useWork, type WorkOptions } from "@/core/dialogs/useWork";
-import { errorRecord, failingAs } from "@/core/services/errors";
+import { doneBefore, errorRecord, failingAs } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
 import { montaRecibo, personProblem, referenteDasContas } from "./receiptOfTitles";
@@ -80,8 +80,9 @@ export function useTitleReceipts(service: ContaService, screen: Screen) {
     const titles = ids.map((own) => selectedRecords.value.find((title) => title.id === own) ?? service.record);
     recibo.referente ||= referenteDasContas(titles, service.tipo);
     if (recibo.referente.trim().length < 2) recibo.referente = "CONTAS";
-    const answer = await service.call(receiptCalls.create, { recibo }, { once: once.of(pagamentoId ?? "", ...ids) });
-    const { recibo: made } = answer as { recibo?: ReciboJson };
+    const key = once.of(pagamentoId ?? "", String(recibo.valor), ...ids);
+    const create = service.call(receiptCalls.create, { recibo }, { once: key });
+    const { recibo: made } = (await create.catch(doneBefore)) as { recibo?: ReciboJson };
     if (!made?.id) throw errorRecord("Recibo criado sem id na resposta");
     return made.id;
   }
