@@ -122,10 +122,12 @@ export default defineModule({
         text: "Mesa e cozinha",
         order: 10,
         component: () => import("./PedidoMesa.vue"),
-        // Also for orders without a table, once something was sent to the kitchen.
-        suits: ({ id, consumptionControl, produtos }: PedidoJson) =>
+        // A restaurant's deliveries are cooked as well, though they have no table.
+        suits: ({ id, tipo, consumptionControl, produtos }: PedidoJson) =>
           Boolean(id) &&
-          (Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada))),
+          (Boolean(consumptionControl?.number) ||
+            Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada)) ||
+            (tipo === "ped" && hasTables())),
       },
     ],
   },
