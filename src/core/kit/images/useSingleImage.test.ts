@@ -98,6 +98,13 @@ it("begins to edit the record, whose save waits for the picture", async () => {
   expect([await arrived(), await arrived()]).toEqual([false, true]);
 });
 
+it("sends nothing for who may only read the record", async () => {
+  const { image } = open("", { startEditing: () => false });
+  await image.upload(file("image/png"));
+  expect(upload).not.toHaveBeenCalled();
+  expect(image.failure.value).toContain("permissão");
+});
+
 describe("external media", () => {
   it.each([
     ["a reference is registered", { item: { url: "https://m/1" } }, { link: "https://x/1" }, "https://x/1"],

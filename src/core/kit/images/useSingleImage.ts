@@ -56,7 +56,10 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
       if (value() === before) publish(address);
     };
     if (work.isBusy) return;
-    startEditing();
+    if (startEditing() === false) {
+      work.failure = "Você não tem permissão para alterar este registro.";
+      return;
+    }
     const sending = work.run(store, { failed: "Falha ao enviar a imagem.", lost: release });
     holdUp(sending);
     await sending;
