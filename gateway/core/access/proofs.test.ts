@@ -46,7 +46,9 @@ it("a code bears a few mistakes, not guessing", () => {
   expect(() => spendCode(store, "device", "ana", code)).toThrow("já não vale");
 
   const guessed = makeCode(store, "device", "ana", 10);
-  for (let i = 0; i < 5; i++) expect(() => spendCode(store, "device", "ana", other(guessed))).toThrow("incorreto");
+  // What a refused call has stored may be taken back with it.
+  const guess = () => store.transaction(() => spendCode(store, "device", "ana", other(guessed)));
+  for (let i = 0; i < 5; i++) expect(guess).toThrow("incorreto");
   expect(() => spendCode(store, "device", "ana", guessed)).toThrow("já não vale");
   // A new code brings no new attempts.
   const next = makeCode(store, "device", "ana", 10);

@@ -4,6 +4,7 @@ import { onlyNumber } from "../../../src/core/format/text.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "../errors.ts";
 import type { JsonObject } from "../protoJson.ts";
+import { whileRunning } from "../starting.ts";
 import type { Store } from "../store.ts";
 import { digest } from "../digest.ts";
 
@@ -101,9 +102,13 @@ export function makeCode(store: Store, purpose: string, subject: string, minutes
 
 type KeptCode = Kept & { salt: string; hash: string; attempts: number };
 
+/** Wrong attempts by a code's salt: a refused call may take back what it has stored, and they count all the same. */
+const missed = whileRunning(new Map<string, number>());
+const attemptsAt = ({ salt, attempts }: KeptCode): number => Math.max(attempts, missed.get(salt) ?? 0);
+
 const findCode = (store: Store, purpose: string, subject: string) => {
   const kept = store.get(CODE, "", codeKey(purpose, subject))?.data as KeptCode | undefined;
-  return kept && kept.until >= Date.now() && kept.attempts < ATTEMPTS ? kept : undefined;
+  return kept && kept.until >= Date.now() && attemptsAt(kept) < ATTEMPTS ? kept : undefined;
 };
 
 export const hasCode = (store: Store, purpose: string, subject: string): boolean =>
@@ -131,7 +136,10 @@ export function spendCode(
   demandPatience(mistakes);
   const isSame = () => timingSafeEqual(Buffer.from(digest(kept.salt + onlyNumber(typed))), Buffer.from(kept.hash));
   if (!(isRight ?? isSame)()) {
-    store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
+    const attempts = attemptsAt(kept) + 1;
+    missed.set(kept.salt, attempts);
+    if (missed.size > 10_000) missed.delete(missed.keys().next().value!);
+    store.put(CODE, "", { id, data: { ...kept, attempts } });
     noteFailure(mistakes);
     throw new Refusal(400, "INVALID_CODE", "Código incorreto. Confira os números e tente de novo.");
   }
