@@ -301,6 +301,27 @@ export function weeksBefore<Week extends object>(
   return before.map(([, one]) => one);
 }
 
+/** A quarter: so long after a question about a place it is worth asking again. */
+export const ASKED_FOR_DAYS = 91;
+
+/** The questions about places that were not asked about for a quarter; keeps which are asked now. */
+export function questionsAbout(
+  { store, orgId }: Context,
+  note: Note,
+  kind: string,
+  places: readonly string[],
+  questionOf: (id: string) => string,
+): string {
+  const told = (store.get(kind, orgId, "told")?.data ?? {}) as Record<string, Day>;
+  const longAgo = addDays(today(), -ASKED_FOR_DAYS);
+  const asked = places.flatMap((id) => {
+    const question = (told[id] ?? "") <= longAgo ? questionOf(id) : "";
+    return question ? { id, question } : [];
+  });
+  if (asked.length) note(kind, "told", { ...told, ...Object.fromEntries(asked.map(({ id }) => [id, today()])) });
+  return asked.map(({ question }) => question).join("\n");
+}
+
 interface WeekLine {
   permission: Permission;
   /** What happened between two moments, or "". */

@@ -14,7 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { someOf, WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
-import { joinWeek } from "../../core/weekWord.ts";
+import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 import { cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { lines } from "./shared/statementLines.ts";
@@ -23,14 +23,14 @@ const permission = "financeiro.fechamento_caixa.aceita";
 /** What these people bring and take needs no question. */
 const trusted = "sistema.usuario.altera";
 const KNOWN = "gateway.UncountedSafes";
-/** Many empty it within four weeks: then nothing can lack. Who keeps change there is asked four times a year. */
-const [DAYS, AGAIN_DAYS] = [28, 91];
+/** Many empty it within four weeks: then nothing can lack. */
+const DAYS = 28;
 
 const isBank = ({ tipo }: CaixaJson): boolean => tipo === "TIPO_CAIXA_BANCO";
 
 const safesOf = (context: Context): CaixaJson[] => {
   const ofSales = cashAccounts(context);
-  const lately = between("data", startOf(addDays(today(), -AGAIN_DAYS)), new Date().toISOString());
+  const lately = between("data", startOf(addDays(today(), -ASKED_FOR_DAYS)), new Date().toISOString());
   const read = new Set(Array.from(lines(context).parts(["caixaId"], { conditions: lately }), ({ caixaId }) => caixaId));
   return context
     .records(CaixaSchema)
@@ -88,16 +88,11 @@ function questionOf(context: Context, account: CaixaJson, since: Day): string {
 
 joinWeek({
   permission,
-  textOf: (context, _from, _until, note) => {
-    const told = { ...context.store.get(KNOWN, context.orgId, "told")?.data } as Record<string, Day>;
-    const longAgo = addDays(today(), -AGAIN_DAYS);
-    const questions = safesOf(context).flatMap((safe) => {
-      const id = safe.id!;
-      const question = (told[id] ?? "") <= longAgo ? questionOf(context, safe, longAgo) : "";
-      if (question) told[id] = today();
-      return question || [];
-    });
-    if (questions.length) note(KNOWN, "told", told);
-    return questions.join("\n");
+  textOf(context, _from, _until, note) {
+    const safes = new Map(safesOf(context).map((safe) => [safe.id!, safe]));
+    const longAgo = addDays(today(), -ASKED_FOR_DAYS);
+    return questionsAbout(context, note, KNOWN, [...safes.keys()], (id) =>
+      questionOf(context, safes.get(id)!, longAgo),
+    );
   },
 });

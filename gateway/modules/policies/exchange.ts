@@ -44,11 +44,14 @@ function exchangeOf(context: Context, order: PedidoJson): Exchange {
   const returned = paid.flatMap(
     ({ letter }) => context.records(DevolucaoSchema).find(letter.origemId!)?.produtos ?? [],
   );
-  const register = context.records(ProdutoSchema);
-  const find = (produtoId = "") => register.find(produtoId) ?? [];
-  const models = returned.flatMap(({ produtoId }) => find(produtoId));
+  const products = context.records(ProdutoSchema);
+  const models = returned.flatMap(({ produtoId = "" }) => products.find(produtoId) ?? []);
+  const isExchange = (produtoId = "") => {
+    const product = products.find(produtoId);
+    return product !== undefined && models.some((model) => isSameModel(product, model));
+  };
   const worth = (order.produtos ?? [])
-    .filter(({ produtoId }) => [find(produtoId)].flat().some((one) => models.some((model) => isSameModel(one, model))))
+    .filter(({ produtoId }) => isExchange(produtoId))
     .reduce((total, { valorTotal }) => total + toCents(valorTotal), 0);
   return {
     letters: paid.map(({ letter }) => letter),

@@ -6,26 +6,26 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { mayHear } from "../../core/notifications.ts";
-import { joinWeek } from "../../core/weekWord.ts";
+import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 import { costOf } from "./losses.rules.ts";
 
 const permission = "vendas.pedido.estorno";
 const KNOWN = "gateway.UncountedPlaces";
 /** Most goods are sold, counted or carried on within four weeks. */
-const [DAYS, AGAIN_DAYS] = [28, 91];
+const DAYS = 28;
 const WORTH_A_QUESTION = 300;
 
 /** What staff has carried by hand, and nobody has touched since. */
 function untouched(context: Context): MovimentoEstoqueJson[] {
   const movements = context.records(MovimentoEstoqueSchema);
-  const since = startOf(addDays(today(), -AGAIN_DAYS - DAYS));
+  const since = startOf(addDays(today(), -ASKED_FOR_DAYS - DAYS));
   const moved = movements
     .list({
       match: { origem: ["AJUSTE", "MANUAL"] },
@@ -57,28 +57,24 @@ const isSoldFrom = (context: Context, estoqueId: string, since: string): boolean
     conditions: [{ fieldName: "createdAt", operator: "GT", value: since }],
   });
 
+function questionOf(context: Context, id: string, own: readonly MovimentoEstoqueJson[]): string {
+  const monthAgo = startOf(addDays(today(), -DAYS));
+  const worth = sum(
+    own.map(({ custoUnitario, produtoId, quantidade = 0 }) => quantidade * costOf(context, produtoId, custoUnitario)),
+  );
+  const isNew = !own.some(({ createdAt = "" }) => createdAt < monthAgo);
+  if (isNew || worth < WORTH_A_QUESTION || isSoldFrom(context, id, monthAgo)) return "";
+  const goods = Array.from(
+    Map.groupBy(own, ({ produtoNome, userName }) => `${produtoNome}, por ${userName}`),
+    ([what, all]) => `${quantityText(sum(all.map(({ quantidade }) => quantidade)))} ${what}`,
+  );
+  return `${context.records(EstoqueSchema).find(id)?.nome}: confira se está lá o que foi levado (${someOf(goods)})`;
+}
+
 joinWeek({
   permission,
-  textOf: (context, _from, _until, note) => {
-    const told = { ...context.store.get(KNOWN, context.orgId, "told")?.data } as Record<string, Day>;
-    const [monthAgo, longAgo] = [startOf(addDays(today(), -DAYS)), addDays(today(), -AGAIN_DAYS)];
-    const questions = [...Map.groupBy(untouched(context), ({ estoqueId = "" }) => estoqueId)].flatMap(([id, own]) => {
-      const worth = sum(
-        own.map(
-          ({ custoUnitario, produtoId, quantidade = 0 }) => quantidade * costOf(context, produtoId, custoUnitario),
-        ),
-      );
-      const isNew = !own.some(({ createdAt = "" }) => createdAt < monthAgo);
-      if (isNew || worth < WORTH_A_QUESTION || (told[id] ?? "") > longAgo || isSoldFrom(context, id, monthAgo))
-        return [];
-      told[id] = today();
-      const goods = Array.from(
-        Map.groupBy(own, ({ produtoNome, userName }) => `${produtoNome}, por ${userName}`),
-        ([what, all]) => `${quantityText(sum(all.map(({ quantidade }) => quantidade)))} ${what}`,
-      );
-      return `${context.records(EstoqueSchema).find(id)?.nome}: confira se está lá o que foi levado (${someOf(goods)})`;
-    });
-    if (questions.length) note(KNOWN, "told", told);
-    return questions.join("\n");
+  textOf(context, _from, _until, note) {
+    const places = Map.groupBy(untouched(context), ({ estoqueId = "" }) => estoqueId);
+    return questionsAbout(context, note, KNOWN, [...places.keys()], (id) => questionOf(context, id, places.get(id)!));
   },
 });

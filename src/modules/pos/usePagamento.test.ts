@@ -8,6 +8,16 @@ import { FormaPagamentoService } from "./shared/FormaPagamentoService";
 import { type PagamentoProps, usePagamento } from "./usePagamento";
 import { FORMS_KEY } from "./usePaymentForms";
 
+/** The dialog's part that calculates, as it is when it opens. */
+function begin(props: PagamentoProps) {
+  const scope = effectScope();
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
+  payment.takeAmounts();
+  return { scope, payment };
+}
+
 it("gives no change for a payment that arrives with the sale after its answer was lost", async () => {
   setActivePinia(createPinia());
   const concluido = vi.fn();
@@ -198,11 +208,7 @@ it("asks for the whole bill when a waiter brings another round, with its service
     aplicaDescontoCallback: async (value) => void (props.descontoValor = value),
     inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
   });
-  const scope = effectScope();
-  const payment = scope.run(() =>
-    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
-  )!;
-  payment.takeAmounts();
+  const { scope, payment } = begin(props);
   payment.formasPagamentos.value = ["CARTAO DEBITO", "PIX"].map((tipoPagamento) => ({
     ...formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }),
     tefOuPos: "" as const,
@@ -241,11 +247,7 @@ it("asks for the rest less the discount that is typed, and less the one that a p
     aplicaDescontoCallback: async (value) => void (discounts.push(value), (props.descontoValor = 5.26 + value)),
     inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
   });
-  const scope = effectScope();
-  const payment = scope.run(() =>
-    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
-  )!;
-  payment.takeAmounts();
+  const { scope, payment } = begin(props);
   expect([payment.state.descontoR, payment.open.value]).toEqual([0, 25474]);
   payment.formasPagamentos.value = [formOf({ id: "d", nome: "Débito", tipoPagamento: "CARTAO DEBITO" })];
   payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]!);

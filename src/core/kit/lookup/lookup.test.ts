@@ -87,33 +87,19 @@ describe("lookup", () => {
     page.unmount();
   });
 
-  it("offers everybody who is typed, and first those who are looked for most", async () => {
-    const anas = people.slice(0, 2);
-    find.mockResolvedValueOnce([anas[1]!]).mockResolvedValueOnce(anas);
+  it.each([
+    ["everybody who is typed, and first those who are looked for most", ["2"], ["1", "2"], ["Ana Souza", "Ana Lima"]],
+    ["whoever is named so before a customer who has the word in his e-mail", ["3"], ["1", "3"], ["Ana Lima", "Bruno"]],
+  ])("offers %s", async (_, first, all, offered) => {
+    const named = (ids: string[]) => people.filter(({ id }) => ids.includes(id));
+    find.mockResolvedValueOnce(named(first)).mockResolvedValueOnce(named(all));
     const { input, field } = open({ firstFilters: { type: "customer" } });
     await input.trigger("focus");
     await input.setValue("ana");
     await input.trigger("keydown", { key: "Enter" });
     await flushPromises();
-    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual([
-      "Ana Souza",
-      "Ana Lima",
-    ]);
-    field.unmount();
-  });
-
-  it("offers whoever is named so before a customer who has the word in his e-mail", async () => {
-    const [ana, , bruno] = people;
-    find.mockResolvedValueOnce([bruno!]).mockResolvedValueOnce([ana!, bruno!]);
-    const { input, field } = open({ firstFilters: { type: "customer" } });
-    await input.trigger("focus");
-    await input.setValue("ana");
-    await input.trigger("keydown", { key: "Enter" });
-    await flushPromises();
-    expect([...document.querySelectorAll(".f-lookup__row > :first-child")].map((row) => row.textContent)).toEqual([
-      "Ana Lima",
-      "Bruno",
-    ]);
+    const rows = [...document.querySelectorAll(".f-lookup__row > :first-child")];
+    expect(rows.map(({ textContent }) => textContent)).toEqual(offered);
     field.unmount();
   });
 
