@@ -30,8 +30,16 @@ const longs = new Set([
   ScalarType.SFIXED64,
 ]);
 
+const known = new WeakMap<Path, { column: Column | undefined }>();
+
 /** The SQL column of a path; nothing for lists, maps and most members of inner messages, which only filter.ts can read. */
-export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
+export function columnOf(path: Path): Column | undefined {
+  const found = known.get(path) ?? { column: findColumn(path) };
+  known.set(path, found);
+  return found.column;
+}
+
+function findColumn({ field, steps, isPlain }: Path): Column | undefined {
   if (!isPlain) return undefined;
   const value = (path: string) => `json_extract(data, ${literal(path)})`;
   const path = `$.${steps.join(".")}`;

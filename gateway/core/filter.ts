@@ -49,11 +49,35 @@ export const between = (fieldName: string, from: string, until: string): FilterC
 export const unknownField = ({ fieldName: name = "", label }: Pick<FilterConditionJson, "fieldName" | "label">) =>
   invalid(`Não é possível filtrar nem ordenar por "${label || name}": este cadastro não tem o campo "${name}".`, name);
 
+const named = new WeakMap<DescMessage, Map<string, DescField>>();
+
+/** A field by its name, as in JSON or as in the schema. Kept, since each query asks for several, and a message may have hundreds. */
+export function fieldNamed(desc: DescMessage | undefined, name: string): DescField | undefined {
+  if (!desc) return undefined;
+  let fields = named.get(desc);
+  if (!fields) {
+    fields = new Map(
+      desc.fields.toReversed().flatMap((field) => [field.name, field.jsonName].map((one) => [one, field])),
+    );
+    named.set(desc, fields);
+  }
+  return fields.get(name);
+}
+
+const own = new WeakMap<DescField, Path>();
+
 /** Finds a path such as "situacao", "pessoa.id" or "tags[*].value"; names as in JSON or as in the schema. */
-export function findPath(
-  desc: DescMessage,
-  condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">,
-): Path {
+export function findPath(desc: DescMessage, condition: PathName): Path {
+  const field = fieldNamed(desc, condition.fieldName ?? "");
+  if (!field || field.fieldKind === "map") return pathOf(desc, condition);
+  const path = own.get(field) ?? pathOf(desc, condition);
+  own.set(field, path);
+  return path;
+}
+
+type PathName = Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">;
+
+function pathOf(desc: DescMessage, condition: PathName): Path {
   const name = condition.fieldName ?? "";
   const unknown = () => unknownField(condition);
   const steps: { name: string; many: boolean }[] = [];
@@ -69,7 +93,7 @@ export function findPath(
       inMap = false;
       continue;
     }
-    field = message?.fields.find((candidate) => candidate.jsonName === word || candidate.name === word);
+    field = fieldNamed(message, word);
     if (!field || isSecret(field)) throw unknown();
     first ??= field;
     isPlain &&= field.fieldKind !== "list" && field.fieldKind !== "map";

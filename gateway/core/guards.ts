@@ -4,7 +4,7 @@ import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unlessRefused } from "./errors.ts";
-import { unknownField } from "./filter.ts";
+import { fieldNamed, unknownField } from "./filter.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
 import { registerByRecord, type Register } from "./schema.ts";
 
@@ -62,9 +62,7 @@ export function isClosedPath(context: Context, desc: DescMessage, path: string):
   let message: DescMessage | undefined = desc;
   const words = path.split(".").map((part) => part.replace(/\[\*\]$/, ""));
   for (let place = 0; place < words.length; place++) {
-    const field: DescField | undefined = message?.fields.find(
-      ({ jsonName, name }) => jsonName === words[place] || name === words[place],
-    );
+    const field: DescField | undefined = fieldNamed(message, words[place]);
     if (!field) return false;
     if (isClosed(context, message!.typeName, field.jsonName)) return true;
     message = field.message;
