@@ -315,6 +315,8 @@ function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson):
   let order = withTyped(checkout, request);
   if (order.tipo !== "cart") return order;
   if (!store) throw notFound("Esta loja não existe mais.");
+  // Whoever pays another one's cart types nothing, and pays today's price as well.
+  order = changeCart(context, store, order.id!);
   demandReady(context, order, store);
   if (!order.pessoa?.nome) throw invalid("Nome é obrigatório", "pessoa.nome");
   if (order.produtos?.length && store.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" && !hasDeliveryChoice(order)) {

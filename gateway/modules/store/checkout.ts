@@ -9,7 +9,7 @@ import type {
   CheckoutPersonJson,
 } from "#schema/ecommerce/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -120,9 +120,13 @@ export function masked({
 const isEmpty = ({ nome, cpfCnpj, email, telefone }: CheckoutPersonJson = {}) =>
   !nome && !cpfCnpj && !email && !telefone;
 
+/** Whether a buyer has typed the customer, or signed in as him. Whom the staff have chosen from the register may be somebody else. */
+const isBuyers = ({ id, digitado, identificado }: PedidoPessoaJson = {}): boolean =>
+  !id || Boolean(digitado || identificado);
+
 /** Whether this browser may read and change the customer's data: if it has typed them, or there are none. */
 export const isOwner = (context: Context, { id, pessoa }: PedidoJson, deviceId = ""): boolean =>
-  isEmpty(pessoa) || (Boolean(deviceId) && visitOf(context, id).deviceId === deviceId);
+  isEmpty(pessoa) || (Boolean(deviceId) && isBuyers(pessoa) && visitOf(context, id).deviceId === deviceId);
 
 export const hasDeliveryChoice = ({ delivery }: PedidoJson): boolean =>
   delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);

@@ -914,6 +914,30 @@ it("shows a customer's data to his own browser alone, and never stores what it s
   ]);
 });
 
+it("shows nobody whom the staff put in his place", async () => {
+  const address = [{ id: "1", address: "Rua Nova", city: "Belo Horizonte" }];
+  const iara = ana.records(PersonSchema).create({ name: "Iara Lima", cpfCnpj: "15350946056", address });
+  const { pedido } = await staff<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ id: "1", produtoId: "vinho", quantidade: 1 }] },
+  });
+  await pay(pedido.id!, "/progress", { pessoa: { nome: "Outro" } });
+  expect((await look(pedido.id!)).pedido!.pessoa!.nome).toBe("Outro");
+  const pessoa = { id: iara.id, nome: iara.name };
+  await staff("PUT", `/pedidos/${pedido.id}`, { pedido: { ...(await order(pedido.id!)), pessoa } });
+  expect((await look(pedido.id!)).pedido!.pessoa).toMatchObject({ nome: "I*** L***", cpfCnpj: "***56" });
+});
+
+it("asks today's price of a cart also where somebody else pays it", async () => {
+  const { id = "" } = await add("cachaca");
+  await pay(id, "/progress", pickup);
+  const products = ana.records(ProdutoSchema);
+  const before = products.get("cachaca");
+  products.update("cachaca", { ...before, valorUnitario: 90 });
+  const { transactionId } = await pay(id, "/pix", { formaPagamentoId: "pix", deviceId: "dev_2_bbbbbbbb" });
+  expect(ana.records(TransactionSchema).get(transactionId!).value).toBe(85.5);
+  products.update("cachaca", before);
+});
+
 it("stays open to the buyer who types his CPF for a coupon first, or buys a part of his cart after all", async () => {
   const cart = await add("cachaca", {}, (await add("vinho")).id);
   await pay(cart.id!, "/coupon", { code: "DEZ", cpfCnpj: rita.cpfCnpj });
