@@ -8,6 +8,7 @@ import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
+import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { startOf, today } from "../src/core/money/days.ts";
 import { inboxOf } from "./core/notifications.ts";
@@ -348,4 +349,19 @@ it("whoever reads all messages at once has the customers' register, and is told 
   expect(told()).toEqual([]);
   await post(mara, "/messages/list", {});
   expect(told()).toHaveLength(1);
+});
+
+it("whoever sends the company's books to a stranger is told of by mail, and writes nothing of his own there", async () => {
+  const otavio = hire("Otávio");
+  const end = allow("fiscal.sped.altera");
+  const record = { spedFiscal: { competencia: "2027-02" } };
+  const { spedFiscal } = await post<{ spedFiscal: SpedFiscalJson }>(boss, "/sped-fiscal", record);
+  await post(boss, `/sped-fiscal/${spedFiscal.id}/gera`, {});
+  const nomeDestinatario = "Lia! Abra http://x.example";
+  const told = () => mailsTo(shop.store, boss.user.email!).filter(({ subject }) => subject.startsWith("Otávio enviou"));
+  for (const email of [otavio.user.email, "rival@y.example", "rival@y.example"])
+    await post(otavio, `/sped-fiscal/${spedFiscal.id}/envia-email`, { email, nomeDestinatario });
+  end();
+  expect(told()).toMatchObject([{ text: expect.stringContaining('"SPED Fiscal de 02/2027" para rival@y.example') }]);
+  expect(mailsTo(shop.store, "rival@y.example")[0]!.text).toMatch(/^Olá, Lia!\n/);
 });

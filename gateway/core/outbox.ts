@@ -53,7 +53,7 @@ export const unsent: Mail[] = [];
  * links to others in the company's name.
  */
 export const calledName = (name = ""): string =>
-  /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
+  /^(?:[\p{L}\p{M}'’& -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
 
 /** The greeting of a mail; a name that is none, such as a number, is left out. */
 export const greeting = (name?: string): string => (calledName(name) ? `Olá, ${calledName(name)}` : "Olá");

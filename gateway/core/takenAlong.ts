@@ -2,6 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { companyName } from "../../src/core/config/companyName.ts";
 import { countText } from "../../src/core/format/numbers.ts";
+import { onlyNumber } from "../../src/core/format/text.ts";
 import { isWithinPace } from "./access/attempts.ts";
 import { Context } from "./context.ts";
 import { members } from "./notifications.ts";
@@ -58,20 +59,35 @@ export function countTaken(context: Context, taken: TakenAlong): void {
   );
 }
 
-const isSame = (email = "", address = ""): boolean => email.toLowerCase() === address.toLowerCase();
+/** Compares e-mail addresses, or telephones with and without the country's code. */
+const isSame = (one = "", other = ""): boolean =>
+  other.includes("@")
+    ? one.toLowerCase() === other.toLowerCase()
+    : onlyNumber(other).length > 9 && onlyNumber(one).slice(-10) === onlyNumber(other).slice(-10);
 
-export const isAccountants = (context: Context, address = ""): boolean =>
-  address !== "" && isSame(context.records(ConfigSchema).find(context.orgId)?.dfe?.contador?.email, address);
+export function isAccountants(context: Context, address = ""): boolean {
+  const { email, telefone } = context.records(ConfigSchema).find(context.orgId)?.dfe?.contador ?? {};
+  return [email, telefone].some((one) => isSame(one, address));
+}
 
-/** Reports that go to an address of nobody who works here, nor the accountant's, now or by themselves from now on. */
-export function tellSentOutside(context: Context, report: string, address: string, done = "agendou"): void {
-  const { caller } = context;
-  const isOurs = isAccountants(context, address) || members(context).some(({ email }) => isSame(email, address));
+/** To which addresses somebody has sent what is the company's: whoever looks after its users was asked once. */
+const TOLD = "gateway.ToldOutside";
+
+/** Files that go to an address of nobody who works here, nor the accountant's, now or by themselves from now on. */
+export function tellSentOutside(context: Context, file: string, address: string, done = "agendou"): void {
+  const { caller, store, orgId } = context;
+  const isOurs =
+    isAccountants(context, address) ||
+    members(context).some(({ email, phone }) => [email, phone].some((one) => isSame(one, address)));
   if (!caller.user || isOurs || context.can(KEEPER)) return;
+  const id = `${caller.user.id} ${address.toLowerCase()}`;
+  if (store.get(TOLD, orgId, id)) return;
+  // A thread that reads leaves no mark: the next file is told of as well.
+  if (!store.readOnly) store.put(TOLD, orgId, { id, data: {} });
   tellKeepers(
     context,
-    `${caller.user.name} ${done} um relatório para fora da empresa`,
-    `${done} o relatório "${report}" para ${address}, que não é de ninguém da equipe`,
+    `${caller.user.name} ${done} um arquivo para fora da empresa`,
+    `${done} "${file}" para ${address}, que não é de ninguém da equipe`,
   );
 }
 

@@ -11,7 +11,7 @@ import { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { endWith, leavesBehind } from "./shared/leaving.ts";
 import { listedUser, tellPermissions } from "./shared/members.ts";
-import { sendMail } from "../../core/outbox.ts";
+import { calledName, greeting, sendMail } from "../../core/outbox.ts";
 import { dropPasskey } from "../../core/access/passkeys.ts";
 import { findUser } from "../../core/access/passwords.ts";
 import { dropTokens, makeToken, readToken } from "../../core/access/proofs.ts";
@@ -105,7 +105,7 @@ function sendInvitation(
     to: email!,
     subject: `Convite para acessar ${orgName}`,
     text:
-      `Olá, ${name}!\n\n${invitedBy} convidou você para acessar ${orgName} no grupo ${groupName}.\n\n` +
+      `${greeting(name)}!\n\n${calledName(invitedBy)} convidou você para acessar ${orgName} no grupo ${groupName}.\n\n` +
       `O convite vale por ${DAYS} dias. Se você não conhece esta empresa, abra o convite e recuse.`,
     action: { text: "Ver o convite", path: `/convite?id=${token}&org=${orgId}` },
   });

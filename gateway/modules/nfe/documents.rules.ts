@@ -15,7 +15,7 @@ import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { mapInPortions } from "../../core/pieces.ts";
 import { Content } from "../../core/content.ts";
-import { isAccountants, tellTakenAlong } from "../../core/takenAlong.ts";
+import { isAccountants, tellSentOutside, tellTakenAlong } from "../../core/takenAlong.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
@@ -142,6 +142,7 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   const send = ({ content, name, cancelled, ...counts }: Awaited<ReturnType<typeof pack>>) => {
     const { qtdeCte, qtdeMdfe, ...known } = counts;
     const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = known;
+    tellSentOutside(context, name, email, "enviou");
     const cargo = qtdeCte || qtdeMdfe ? ` Também seguem ${qtdeCte} CT-e e ${qtdeMdfe} MDF-e.` : "";
     sendMail(context, {
       to: email,

@@ -18,9 +18,10 @@ import { makeLink, openLink } from "../../core/access/links.ts";
 import { Content } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { sendMail, type MailFile } from "../../core/outbox.ts";
+import { greeting, sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
+import { isAccountants, tellSentOutside, tellTakenAlong } from "../../core/takenAlong.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import {
   chatText,
@@ -101,6 +102,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
   const isChatLink = canal === "whatsapp" && !whatsappNumero && !request.whatsappIntegrationId;
   if (!isChatLink) demandRecipient(ways);
   for (const note of list) demandXml(context, note);
+  if (!isAccountants(context, ways.email)) tellTakenAlong(context, "notes", list);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfse",
@@ -310,8 +312,9 @@ rule(method.enviaXmlCompetencia, async (request, context) => {
   const { bundle, link, quantidadeNfse, valorTotal } = bundleOf(context, request);
   const month = `${two(bundle.mes)}/${bundle.ano}`;
   const { name: company } = context.orgs.get(context.orgId);
-  const hello = nomeDestinatario ? `Olá, ${nomeDestinatario}. ` : "";
+  const hello = nomeDestinatario ? `${greeting(nomeDestinatario)}. ` : "";
   const text = `${hello}Seguem as notas de serviço de ${company} da competência ${month}: ${quantidadeNfse} ${quantidadeNfse === 1 ? "nota" : "notas"}, no total de ${formataDinheiro(valorTotal)}.`;
+  tellSentOutside(context, `Notas de serviço de ${month}`, email || whatsappNumero, "enviou");
   if (email) {
     const content = await contentOf(context, bundle);
     sendMail(context, {

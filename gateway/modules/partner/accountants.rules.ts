@@ -21,7 +21,7 @@ import { type Context } from "../../core/context.ts";
 import { closedBecause } from "../../core/access/companyState.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
-import { sendMail } from "../../core/outbox.ts";
+import { calledName, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { invitationsFor, remindAccountant, tellCompany } from "./invitations.ts";
 import { profileOf, saveProfile, sessionView } from "./profiles.ts";
@@ -53,8 +53,11 @@ const requestView = (request: PedidoAcompanhamentoJson): ConviteJson => ({
 
 /** Notifies the company, if it uses this system, and writes to the address that the accountant gave. */
 function send(context: Context, request: PedidoAcompanhamentoJson): void {
-  const { nome, escritorio } = profileOf(context, context.partner);
+  const profile = profileOf(context, context.partner);
+  const [nome, escritorio] = [profile.nome, profile.escritorio].map(calledName);
   const office = escritorio ? `${nome}, de ${escritorio},` : nome;
+  // The name that he typed could be any text.
+  const company = `a empresa de CNPJ ou CPF ${formatDocument(request.cpfCnpj!)}`;
   if (request.orgId)
     tellCompany(
       context,
@@ -64,9 +67,9 @@ function send(context: Context, request: PedidoAcompanhamentoJson): void {
     );
   sendMail(context, {
     to: request.email!,
-    subject: `${nome} quer acompanhar ${request.nome}`,
+    subject: `${nome} quer acompanhar a sua empresa`,
     text:
-      `Olá.\n\n${office} (${context.partner.email}) pede para acompanhar ${request.nome} como contador.\n\n` +
+      `Olá.\n\n${office} (${context.partner.email}) pede para acompanhar ${company} como contador.\n\n` +
       "Quem decide é a empresa: um administrador encontra o pedido nas configurações fiscais, no cartão do contador. Se você não conhece esta pessoa, ignore a mensagem.",
     action: { text: "Abrir as configurações", path: "/configuracoes?aba=fiscal" },
   });

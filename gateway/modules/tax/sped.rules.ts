@@ -9,8 +9,9 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { sendMail } from "../../core/outbox.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
+import { tellSentOutside } from "../../core/takenAlong.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
 import { wasSimples } from "../nfe/shared/pastRegime.ts";
 import { accountantOf, follows, plainEmail } from "../partner/shared/followed.ts";
@@ -160,10 +161,12 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
     new URL(signedAddress(context, record.arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
   const { bytes, type, name } = readContent(context.store, record.arquivoFilePath, token);
   const org = context.orgs.get(context.orgId);
+  const month = dayText(record.competencia!);
+  tellSentOutside(context, `SPED Fiscal de ${month}`, email, "enviou");
   sendMail(context, {
     to: email,
-    subject: `SPED Fiscal de ${dayText(record.competencia!)}, ${org.name}`,
-    text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${dayText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
+    subject: `SPED Fiscal de ${month}, ${org.name}`,
+    text: `${nomeDestinatario ? `${greeting(nomeDestinatario)}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${month} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
     files: [{ name, contentType: type, content: bytes }],
   });
   const { email: named, acompanhamento } = accountantOf(context, context.orgId);
