@@ -139,6 +139,10 @@ it("prints and sends the boletos that can be paid, with the wallet's own terms",
     enviados: 0,
     problemas: ["loja.admin acabou de enviar para rita@x.example.", expect.anything()],
   });
+  // Both press the button at the same moment.
+  const atOnce = { ids: [ids[0]], email: "rita@outra.example" };
+  const both = await Promise.all([ana, shop.as(bia)].map((who) => post("/boletos/enviar", atOnce, who)));
+  expect(both).toMatchObject([{ enviados: 1 }, { enviados: 0 }]);
   const sending = post("/boletos/enviar", { ids: [ids[1]], email: "pagou@x.example" });
   bookPayment(ana, foreign!, { id: "agora", valor: 100, tipoPagamento: "PIX", situacao: "EFETIVADO" });
   expect([await sending, mailsTo(shop.store, "pagou@x.example")]).toMatchObject([{ enviados: 0 }, []]);

@@ -344,11 +344,6 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
       result.problemas.push(`${pessoaNome} está sem e-mail no cadastro.`);
       continue;
     }
-    const sender = justSent(context, group, to);
-    if (sender) {
-      result.problemas.push(`${sender} acabou de enviar para ${to}.`);
-      continue;
-    }
     const [own, file] = await drawn(context, group);
     if (!file) {
       result.problemas.push(`${pessoaNome} não precisa mais pagar: nada foi enviado.`);
@@ -359,6 +354,10 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
         `<p>${formataDinheiro(boleto.valor)}, vence em ${dayText(dayOf(boleto.vencimento!))}. ${discountText(boleto)}<br>${boleto.linhaDigitavel}</p>`,
     );
     context.transaction(() => {
+      // A colleague may have sent them while they were drawn.
+      const present = own.map(({ id }) => boletos(context).get(id!));
+      const sender = justSent(context, present, to);
+      if (sender) return void result.problemas.push(`${sender} acabou de enviar para ${to}.`);
       send(
         context,
         [
@@ -374,12 +373,9 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
         undefined,
         [file],
       );
-      for (const { id } of own) {
-        const boleto = boletos(context).get(id!);
-        inState(context, boleto, boleto.situacao!, sentTo(to));
-      }
+      for (const boleto of present) inState(context, boleto, boleto.situacao!, sentTo(to));
+      result.enviados++;
     });
-    result.enviados++;
   }
   return result;
 });

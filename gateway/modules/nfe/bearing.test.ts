@@ -148,6 +148,14 @@ it("the note of a return names the one with which the goods went out, and waits 
   expect([order(id).nfceSituacao, await noted()]).toEqual(["AUTORIZADA", "done"]);
 });
 
+it("while a note is being cancelled, nothing that left with it gets a note of return", async () => {
+  const id = await sellPaid(pote, 2);
+  const nfe = await note(id, "nfe");
+  await giveBack(id, 1);
+  const both = [cancelNote(nfe), outcome(ask("POST", `/devolucao/${order(id).devolucaoId}/nfe`))];
+  expect(await Promise.all(both)).toEqual(["done", expect.stringContaining("O cancelamento da NF-e")]);
+});
+
 it("what has come back whole gets no full note, also where that was made before", async () => {
   const id = await sellPaid(pote, 2);
   const nfce = await note(id, "nfce");

@@ -28,6 +28,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { eachOnce, pick } from "../../core/pick.ts";
 import { itemsFor, piecesOn } from "../nfe/shared/bearing.ts";
+import { demandNoCancellation } from "../nfe/shared/cancellation.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, mayChange, notes } from "../nfe/shared/notes.ts";
 import { addedTo, leftOf, makeReturn, salesBorne, type Back } from "../nfe/shared/returns.ts";
@@ -333,6 +334,8 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   if (isLiving(known)) return known;
   const chave = originOf(context, record);
   const source = notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } });
+  // Once that is through, nothing has left with it that could come back.
+  if (source) demandNoCancellation(context, source);
   const chosen = source && itemsOn(context, source, record);
   if (chosen && !chosen.items.length)
     throw invalid(
