@@ -1185,16 +1185,20 @@ it("knows goods that a shop has entered from a file without barcodes by their wh
       ...more,
     }),
   );
-  const goods = ["M", "G", "P"].map((size) => ({
-    codigo: `BV-${size}`,
-    produtoNomeNfe: `BLUSA VISCOSE BRANCA ${size}`,
+  const [sack] = ["Ração cães 15 kg", "Ração cães 1,5 kg"].map((nome) =>
+    records.create({ nome, un: "UN", situacao: "ATIVO", valorUnitario: 169.9 }),
+  );
+  const names = [..."MGP"].map((size) => `BLUSA VISCOSE BRANCA ${size}`);
+  const goods = [...names, "RACAO CAES 15KG"].map((produtoNomeNfe, index) => ({
+    codigo: `BV-${index}`,
+    produtoNomeNfe,
     un: "UN",
     quantidade: 2,
     valorUnitario: 36,
   }));
-  const { chave } = await sendNote(goods, [216]);
+  const { chave } = await sendNote(goods, [288]);
   const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
-  expect(nfe.produtos!.map(({ produtoId = "" }) => produtoId)).toEqual([blouse!.id, "", ""]);
+  expect(nfe.produtos!.map(({ produtoId = "" }) => produtoId)).toEqual([blouse!.id, "", "", sack!.id]);
 });
 
 it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {

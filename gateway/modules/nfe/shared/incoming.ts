@@ -3,7 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson, type NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { fold, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
@@ -178,6 +178,17 @@ function linkedBefore(
   return parent && linkedTo(context, item, parent, "Vinculado como na nota anterior");
 }
 
+/** "RACAO CAES 15KG" and "Ração cães 15 kg" are one name; "1 15" and "115" are two. */
+const bareName = (name = ""): string => fold(name).replace(/(?<!\d)\s+|\s+(?!\d)/g, "");
+
+/** The words of a name, with those apart that only some people write apart: "15KG" is searched as "15 KG". */
+const apart = (name: string): string =>
+  name
+    .replace(/(\d)(?=\p{L})|(\p{L})(?=\d)/gu, "$& ")
+    .split(/\s+/)
+    .slice(0, 20)
+    .join(" ");
+
 /**
  * Links items: as in the supplier's last notes, else by barcode, by the code of a branch, or by the whole name. A shop that has entered its
  * goods from a file has no barcodes, and would get a second product of the same name, at another price.
@@ -197,14 +208,21 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
     if (before) return before;
     const linked = linkedByBarcode(context, item);
     if (linked.produtoId) return linked;
+    const register = theirs ?? products;
     const only = (match: Match) => {
-      const [one, other] = (theirs ?? products).list({ match: { ...match, situacao: "ATIVO" }, limit: 2 });
+      const [one, other] = register.list({ match: { ...match, situacao: "ATIVO" }, limit: 2 });
+      return other ? undefined : one;
+    };
+    const onlyNamed = (name: string) => {
+      const [one, other] = register
+        .list({ main: apart(name), match: { situacao: "ATIVO" }, limit: 50 })
+        .filter(({ nome }) => bareName(nome) === bareName(name));
       return other ? undefined : one;
     };
     const coded =
       theirs && item.codigo && !isLineNumber(item, index) ? only({ codigoProduto: item.codigo }) : undefined;
     // All sizes of a shirt may have its code.
-    const named = (!coded || hasVariations(coded)) && item.produtoNomeNfe && only({ nome: item.produtoNomeNfe });
+    const named = (!coded || hasVariations(coded)) && item.produtoNomeNfe && onlyNamed(item.produtoNomeNfe);
     // What both had before they shared their products may have the same code, and be something else.
     const own = products.find((named || coded)?.id ?? "");
     const hasBarcode = isGtin(own?.codigoBarra ?? "");
