@@ -47,6 +47,9 @@ export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): 
   return true;
 }
 
+/** Anybody can ask for mails to an address: after a few, the last one still holds. */
+export const mayMail = (purpose: string, to = ""): boolean => isWithinPace(`${purpose} ${to}`, 3, { minutes: 15 });
+
 /** After a call that has turned out to be what it claimed. */
 export const forgetPace = (name: string): void => void lately.delete(name);
 

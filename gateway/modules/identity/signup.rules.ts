@@ -4,7 +4,7 @@ import type { SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { AuthService, type AuthRegisterRequestJson, type SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
-import { isWithinPace } from "../../core/access/attempts.ts";
+import { mayMail } from "../../core/access/attempts.ts";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -32,9 +32,6 @@ import { hasSecondFactor } from "./shared/totp.ts";
 const CONFIRMATION = "confirmation";
 const CONFIRMATION_MINUTES = 60;
 const PASSWORD_MINUTES = 60;
-
-/** Anybody can ask for mails to an address: after a few, the last one still holds. */
-const mayMail = (purpose: string, { id }: UserJson): boolean => isWithinPace(`${purpose} ${id}`, 3, { minutes: 15 });
 
 const queryOf = (values: Record<string, string>) => new URLSearchParams(values).toString();
 
@@ -174,13 +171,13 @@ rule(AuthService.method.confirmation, ({ username = "", code = "" }, context) =>
 
 rule(AuthService.method.resendConfirmation, ({ username = "" }, context) => {
   const user = findUser(context.store, username);
-  if (user?.pendingSignup && mayMail(CONFIRMATION, user)) sendConfirmation(context, user);
+  if (user?.pendingSignup && mayMail(CONFIRMATION, user.id)) sendConfirmation(context, user);
   return { msg: "Se este cadastro ainda não foi confirmado, enviamos um novo código para o e-mail." };
 });
 
 rule(AuthService.method.forgot, ({ username = "" }, context) => {
   const user = findUser(context.store, username);
-  if (user && mayMail(NEW_PASSWORD, user)) {
+  if (user && mayMail(NEW_PASSWORD, user.id)) {
     const token = makeToken(context.store, NEW_PASSWORD, user.id!, PASSWORD_MINUTES);
     sendMail(context, {
       to: user.email!,

@@ -2,6 +2,7 @@
 import { ParceiroService, type LoginResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { mayMail } from "../../core/access/attempts.ts";
 import { deviceIdOf, noteDevice, trustDevice } from "../../core/access/devices.ts";
 import {
   authenticate,
@@ -119,7 +120,7 @@ rule(method.esqueciSenha, ({ email = "", captchaToken }, context) => {
   if (!isHuman(context.store, captchaToken))
     throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
   const user = findUser(context.store, email);
-  if (user?.email) {
+  if (user?.email && mayMail(NEW_PASSWORD, user.id)) {
     const token = makeToken(context.store, NEW_PASSWORD, user.id!, PASSWORD_MINUTES);
     sendMail(context, {
       to: user.email,

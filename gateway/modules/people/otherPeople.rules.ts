@@ -6,7 +6,7 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { asUser, Context } from "../../core/context.ts";
+import { asUser, Context, isPortalAuthor } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -21,7 +21,7 @@ const renamed = defineEvent({
   key: "cadastros.pessoa.outra",
   name: "Clientes com outro nome",
   description:
-    "Um colega trocou por outro todo o nome de um cliente que compra a prazo, ou que já pagou e não tem contato",
+    "Um cliente trocou pelo portal todo o seu nome, ou um colega o de quem compra a prazo, ou já pagou e não tem contato",
   group: "vendas",
   permission: creditRights,
 });
@@ -41,14 +41,22 @@ function tellCorrected(context: Context, was = "", name = ""): void {
 }
 
 followRecords((store, { typeName }, { org, id, author, before }) => {
-  if (typeName !== PersonSchema.typeName || !author.id || !before) return;
+  const isOwn = isPortalAuthor({ userId: author.id, userName: author.name });
+  if (typeName !== PersonSchema.typeName || !(author.id || isOwn) || !before) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
   if (foldWords(person.name) === foldWords((before as PersonJson).name)) return;
   const company = new Context(store, { orgId: org });
   // Compared with the last one, two small steps would lead to any name.
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
   const isSame = isSameName([first.name, first.name2].join(" "), person.name);
-  const context = asUser(store, org, author.id);
+  if (isOwn && !isSame)
+    notify(company, {
+      event: renamed,
+      title: `${first.name} agora se chama ${person.name}`,
+      body: "O cliente mudou o nome pelo portal. Confira se é a mesma pessoa, e se outra não se chama assim.",
+      actionUrl: `/pessoas?id=${id}`,
+    });
+  const context = author.id ? asUser(store, org, author.id) : undefined;
   if (!context || creditRights.some((key) => context.can(key))) return;
   const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
   if (isSame) {

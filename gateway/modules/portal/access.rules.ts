@@ -6,7 +6,7 @@ import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { isEmail, onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPatience, failuresOf, forgetAttempts, mayMail, noteFailure } from "../../core/access/attempts.ts";
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import { deviceIdOf } from "../../core/access/devices.ts";
@@ -262,7 +262,8 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
   if (!login.trim()) throw invalid("Informe seu e-mail ou CPF/CNPJ.", "login");
   demandHuman(store, captchaToken);
   for (const account of findAccounts(context, login))
-    if (["active", "invited", "waiting"].includes(account.status ?? "")) sendRecovery(context, account);
+    if (["active", "invited", "waiting"].includes(account.status ?? "") && mayMail(PASSWORD_LINK, account.id))
+      sendRecovery(context, account);
   return {
     message: "Se houver um acesso com estes dados, o link para a nova senha chega em instantes ao e-mail dele.",
   };
@@ -326,8 +327,9 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
   const applicant = readApplicant(typed);
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
-  if (known) context.transaction(() => answerKnown(context, known, applicant, settings));
-  else {
+  const isAnswered = mayMail(REGISTRATION, known?.id ?? applicant.email);
+  if (isAnswered && known) context.transaction(() => answerKnown(context, known, applicant, settings));
+  else if (isAnswered) {
     const company = companyView(context, settings);
     sendMail(context, {
       to: applicant.email,

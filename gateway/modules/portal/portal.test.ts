@@ -13,6 +13,7 @@ import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import { forgetPace } from "../../core/access/attempts.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
@@ -322,6 +323,21 @@ describe("a customer", () => {
       await outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "davi@x.example" })),
     ).toContain("INVALID_ARGUMENT");
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "rita@x.example" });
+  });
+
+  it("can't write to strangers by changing her address again and again, nor be called like others unseen", async () => {
+    const save = (more: object) => outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", ...more }));
+    const pace = `portal profile ${ids.rita.account}`;
+    forgetPace(pace);
+    await save({ name: "Davi Reis" });
+    const titles = inboxOf(staff, "loja.admin").map(({ title }) => title);
+    expect(titles).toContain("Rita Alves agora se chama Davi Reis");
+    const answers = [];
+    for (const count of Array(12).keys()) answers.push(await save({ email: `rita${count % 2 || ""}@x.example` }));
+    expect(answers.at(-1)).toContain("mudaram muitas vezes hoje");
+    forgetPace(pace);
+    expect(await save({ email: people.rita.email })).toBe("done");
+    forgetPace(pace);
   });
 
   it("is not taken for whoever writes from a telephone that she typed", async () => {

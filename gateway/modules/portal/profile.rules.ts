@@ -8,7 +8,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ownCardName } from "../../../src/core/config/cardName.ts";
 import { isAreaOpen, portalAreas, showsHistory, type PortalAreaKey } from "../../../src/core/config/portalAreas.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
-import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPace, demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -104,6 +104,12 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
   return context.transaction(() => {
     const person = ownPerson(context);
     const account = accounts(context).get(context.customer.id!);
+    // Others hear of both: her former address, which could be anybody's, and the staff.
+    if (fullName !== person.name || (newEmail && newEmail !== account.email))
+      demandPace(`portal profile ${account.id}`, 10, {
+        minutes: 24 * 60,
+        text: "Os seus dados já mudaram muitas vezes hoje. Tente de novo amanhã, ou fale com a empresa.",
+      });
     // Refuse an address that another account uses; only the company can give several customers the same one.
     if (newEmail && newEmail !== account.email && accounts(context).exists({ match: { email: newEmail } }))
       throw invalid("Este e-mail não pode ser usado. Fale com a empresa.", "email");

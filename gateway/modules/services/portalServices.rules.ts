@@ -11,6 +11,7 @@ import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { openPortal } from "../../core/access/customers.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import { isPortalAuthor, type Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -42,6 +43,10 @@ rule(PortalService.method.createServiceOrder, ({ descricao = "", objeto = "" }, 
   if (text.length > 2000)
     throw invalid("O pedido tem até 2.000 letras. Resuma-o, e mande o resto pelo atendimento.", "descricao");
   const person = context.records(PersonSchema).get(personId(context));
+  demandPace(`portal services ${person.id}`, 30, {
+    minutes: 60,
+    text: "São muitos pedidos seguidos. Espere um pouco, ou mande os outros juntos pelo atendimento.",
+  });
   const order = ownRequest(context, {
     tipo: "os",
     origem: "portal",

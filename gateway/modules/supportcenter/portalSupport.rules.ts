@@ -2,6 +2,7 @@
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { demandPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -45,6 +46,7 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
 /** The signed-in customer as contact of the support center, linked to the person of his account. */
 function ownVisitor(context: Context): { visitor: VisitorJson; writerId: string } {
   const person = context.records(PersonSchema).get(personId(context));
+  demandPace(`messages ${person.id}`, 40);
   const address = `portal-${person.id}`;
   const visitor = visitorFor(context, {
     channel: "CHANNEL_WEB",
