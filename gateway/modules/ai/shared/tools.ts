@@ -164,14 +164,17 @@ const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: Produto
 ];
 const productHeads = ["Produto", "Preço", "Estoque"];
 
-/** Open titles that are overdue or due from today on; with a name, all of that person. */
+/** Open titles that are overdue or coming; with a name, all of that person. An overdue bill is still to be paid, so it is coming too. */
 const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming", main = "") => {
   const { start } = localDay(Date.now());
   const today = new Date(start).toISOString();
   const bound =
     when === "overdue"
       ? { vencimentoLte: new Date(start - 1).toISOString() }
-      : { vencimentoGte: today, vencimentoLte: new Date(start + 30 * 86_400_000).toISOString() };
+      : {
+          ...(tipo === "rec" && { vencimentoGte: today }),
+          vencimentoLte: new Date(start + 30 * 86_400_000).toISOString(),
+        };
   return list<ContasJson>(context, "/contas/list", "contasList", {
     tipo,
     situacao: ["PENDENTE"],
@@ -200,10 +203,10 @@ const owedBy = async (context: Context, tipo: "pag" | "rec", name: string): Prom
 /** All open titles of one person, or those of everybody that are due soon. */
 async function due(context: Context, tipo: "pag" | "rec", name = ""): Promise<Answer> {
   if (name) return owedBy(context, tipo, name);
-  const verb = tipo === "pag" ? "pagar" : "receber";
+  const what = tipo === "pag" ? "a pagar, atrasadas ou dos" : "a receber nos";
   return owed(
-    `A ${verb} nos próximos 30 dias`,
-    `Não há contas a ${verb} nos próximos 30 dias.`,
+    `Contas ${what} próximos 30 dias`,
+    `Não há contas ${what} próximos 30 dias.`,
     await titles(context, tipo, "coming"),
   );
 }
@@ -437,7 +440,7 @@ export const tools: readonly Tool[] = [
     title: "Contas a pagar",
     category: "financial",
     level: "read",
-    description: "O que vence nos próximos 30 dias",
+    description: "O que está atrasado e o que vence nos próximos 30 dias",
     parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
     words: /\b(contas? )?a pagar\b|\bpagamentos?.*\b(semana|m[êe]s)/i,
     run: (context, { busca }) => due(context, "pag", busca),
@@ -459,7 +462,7 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "Contas a receber vencidas",
     parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
-    words: /\bdev(e|em|endo|edor|edores)\b|\binadimpl|\batras(o|ad)|\bvencid/i,
+    words: /\bdev(e|em|endo|edor|edores)\b|\binadimpl|\b(contas )?(a receber )?(em )?(atras(o|ad)|vencid)/i,
     run: async (context, { busca }) =>
       busca
         ? owedBy(context, "rec", busca)
@@ -721,7 +724,7 @@ export function argumentsIn(tool: Tool, question: string): Record<string, string
 /** Words of a question that do not belong to its subject. */
 const around = new Set(
   (
-    "a o as os um uma ao aos e de do da dos das para pra por com sobre em no na nos nas me que qual quais quem quanto quanta " +
+    "a o as os um uma sao ao aos e de do da dos das para pra por com sobre em no na nos nas me que qual quais quem quanto quanta " +
     "quantos quantas como onde quando esta estao este neste nesta foi foram tem temos tenho ha ser vai vou quero preciso " +
     "faca fazer diga dizer mostre mostrar busque procure procurar ache achar veja ver liste lista listar imprima imprimir " +
     "resumo favor hoje agora semana mes dia dias proximo proximos proxima cliente clientes fornecedor fornecedores pessoa " +
@@ -736,7 +739,8 @@ const around = new Set(
 /** The subject of a question: "Letícia Alves" in "Quanto a Letícia Alves está devendo?". */
 function subjectOf(question: string): string {
   const words = question.replace(/[?!.,;:]+(?=\s|$)/g, "").split(/\s+/);
-  const isOther = (word: string) => !around.has(fold(word).replace(/-/g, ""));
+  // "São José" is a name, "são" a verb.
+  const isOther = (word: string) => word === "São" || !around.has(fold(word).replace(/-/g, ""));
   const from = words.findIndex(isOther);
   return from < 0 ? "" : words.slice(from, words.findLastIndex(isOther) + 1).join(" ");
 }
