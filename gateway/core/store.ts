@@ -32,16 +32,20 @@ export interface Author {
   name: string;
 }
 
+/** Who has changed a record, and when, if that was earlier. */
+export interface History {
+  action: string;
+  author: Author;
+  at?: string;
+}
+
 /** Files and calls name numbers, too. After a higher one there would soon be none left. */
 const LEAVES_ROOM = 1_000_000_000;
 
 /** From so many versions on, what the same user changes within seconds is one of them: everybody waits for who reads them. */
 const MANY_VERSIONS = 200;
 const AT_ONCE = 10_000;
-const isRepeated = (
-  last: Record<string, SQLOutputValue>,
-  { action, author }: { action: string; author: Author },
-): boolean =>
+const isRepeated = (last: Record<string, SQLOutputValue>, { action, author }: History): boolean =>
   Number(last.version) >= MANY_VERSIONS &&
   !last.state &&
   last.action === action &&
@@ -579,7 +583,7 @@ export class Store {
    * Inserts or updates a record. With an author the change becomes a version of its history. No statement here returns rows:
    * SQLite would copy each page before it changes it.
    */
-  put(kind: string, org: string, next: Entry, history?: { action: string; author: Author }): void {
+  put(kind: string, org: string, next: Entry, history?: History): void {
     this.transaction(() => {
       this.makeTable(kind);
       const table = quote(kind);
@@ -625,7 +629,7 @@ export class Store {
     id: string,
     before: string | undefined,
     next: string,
-    history?: { action: string; author: Author },
+    history?: History,
   ): void {
     const hasChanged = before !== undefined && before !== next;
     if (!hasChanged && !history) return;
@@ -651,9 +655,10 @@ export class Store {
     }
     if (!history) return;
     const version = Number(kept?.version ?? 0) + 1;
+    const { author, at = new Date().toISOString() } = history;
     this.run(
       "INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-    ).run(kind, org, id, version, history.action, new Date().toISOString(), history.author.id, history.author.name);
+    ).run(kind, org, id, version, history.action, at, author.id, author.name);
     this.made.set(record, version);
     this.noteBack(() => {
       this.run("DELETE FROM versions WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(

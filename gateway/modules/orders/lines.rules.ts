@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { formataDinheiro, quantityText, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
 import {
@@ -123,6 +124,31 @@ function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L,
 const discountOf = (sent: PedidoProdutoJson | PedidoServicoJson, known?: PedidoProdutoJson | PedidoServicoJson) =>
   known && isSame(sent.descontoValor, known.descontoValor) ? {} : sent;
 
+const toldMembers: [name: keyof Line, caption: string, text: (value: unknown) => string][] = [
+  ["nome", "item", String],
+  ["servicoNome", "serviço", String],
+  ["quantidade", "quantidade", (value) => quantityText(Number(value))],
+  ["valorUnitario", "preço", (value) => unitPriceText(Number(value))],
+  ["descontoValor", "desconto", (value) => formataDinheiro(Number(value))],
+  ["acrescimoValor", "acréscimo", (value) => formataDinheiro(Number(value))],
+  ["tecnicoNome", "técnico", String],
+];
+
+/** What has changed of a line: "quantidade de 2 para 5, preço de R$ 54,90 para R$ 50,00". */
+function changeText(
+  before: PedidoProdutoJson | PedidoServicoJson,
+  after: PedidoProdutoJson | PedidoServicoJson,
+): string {
+  const [was, is] = [before, after] as Line[];
+  return toldMembers
+    .filter(([name]) => !isSame(was[name], is[name]))
+    .map(
+      ([name, caption, text]) =>
+        `${caption} de ${text(was[name] ?? "") || "ninguém"} para ${text(is[name] ?? "") || "ninguém"}`,
+    )
+    .join(", ");
+}
+
 function withProduct(
   context: Context,
   order: PedidoJson,
@@ -137,7 +163,7 @@ function withProduct(
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   // Another size of it keeps the offer.
   const dated = line.produtoId === stored.produtoId ? changed : orderedNow(changed, id);
-  return withAlteration(context, dated, newId(), CHANGED, line.nome, Number(line.quantidade));
+  return withAlteration(context, dated, newId(), CHANGED, line.nome, Number(line.quantidade), changeText(stored, line));
 }
 
 function withService(
@@ -153,7 +179,8 @@ function withService(
   demandPriceRight(context, order, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   const dated = line.servicoId === stored.servicoId ? changed : orderedNow(changed, id);
-  return withAlteration(context, dated, newId(), CHANGED, line.servicoNome, Number(line.quantidade));
+  const told = changeText(stored, line);
+  return withAlteration(context, dated, newId(), CHANGED, line.servicoNome, Number(line.quantidade), told);
 }
 
 rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product = {} }, context) => {
@@ -296,7 +323,8 @@ const correctWorker = (context: Context, orderId: string, line: PedidoServicoJso
     const earned = servicos!.find(({ id }) => id === line.id)!;
     const isOthers = earnerOf(order, earned) !== earnerOf(order, before);
     const next = settled(context, { ...order, servicos: replaced(isOthers ? earned : line) });
-    return withAlteration(context, next, newId(), CHANGED, line.servicoNome, Number(line.quantidade));
+    const told = changeText(before!, line);
+    return withAlteration(context, next, newId(), CHANGED, line.servicoNome, Number(line.quantidade), told);
   });
 
 rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {}, known }, context) => {

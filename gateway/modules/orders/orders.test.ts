@@ -1,3 +1,4 @@
+import type { VersionJson } from "#schema/audit/audit_pb.js";
 import "../../core/zone.ts";
 import { ScalarType } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -555,6 +556,28 @@ it("shows each user only the documents that he may see, and finds a typed number
   const kept = ana.records(PedidoSchema).get(service.id!).os!.garantidorSenha!;
   expect(unseal(shop.store, "member", kept)).toBe("segredo");
   expect(() => unseal(shop.store, "file", kept)).toThrow();
+});
+
+it("says who has changed a line, and what, also after a colleague has saved the order", async () => {
+  const { id = "", produtos: [line] = [] } = await sale();
+  const known = line!;
+  const product = { ...known, quantidade: Number(known.quantidade) + 1, valorUnitario: known.valorUnitario! + 2 };
+  await shop.call(seller, "PUT", `/pedidos/${id}/produtos/${known.id}`, { product, known });
+  await put(id, { obs: "Embrulhar" }, ["obs"]);
+  const { alteracoes } = await read(id);
+  expect(alteracoes!.at(-1)).toMatchObject({
+    userName: seller.caller.user!.name,
+    mudanca: expect.stringContaining("preço de R$"),
+  });
+  const { versions } = await shop.call<{ versions: VersionJson[] }>(ana, "POST", "/audit/list", {
+    module: "pedidos",
+    recordId: id,
+  });
+  const [saved, changed] = versions;
+  expect(saved).toMatchObject({ userName: ana.caller.user!.name });
+  expect(saved!.changes!.map(({ field }) => field)).not.toContain("produtos");
+  expect(changed!.userName).toContain(seller.caller.user!.name);
+  expect(changed!.changes!.map(({ field }) => field)).toContain("produtos");
 });
 
 it("moves money and makes titles with a payment, and takes both back with it", async () => {

@@ -246,9 +246,10 @@ export class PedidoAlteracaoService extends BaseService<PedidoAlteracaoJson> {
   override findGridColumns: GridColumn[] = [
     { name: "createdAt", caption: "Criado em", type: "datetime", width: 150 },
     { name: "tipo", caption: "Tipo", width: 110 },
-    { name: "referencia", caption: "Referência", width: "*", minWidth: 180 },
+    { name: "referencia", caption: "Referência", width: "*", minWidth: 180, openRecordLink: true, onCard: "title" },
     { name: "quantidade", caption: "Quantidade", type: "number", width: 110 },
-    { name: "userName", caption: "Usuário", width: 160 },
+    { name: "mudanca", caption: "Mudança", width: "*", minWidth: 160, onCard: true },
+    { name: "userName", caption: "Usuário", width: 160, onCard: true },
   ];
 
   constructor(order: PedidoService) {

@@ -259,6 +259,7 @@ export function withAlteration(
   tipo: string,
   referencia = "",
   quantidade = 0,
+  mudanca = "",
 ): PedidoJson {
   const { user } = context.caller;
   const alteration: PedidoAlteracaoJson = {
@@ -267,6 +268,7 @@ export function withAlteration(
     tipo,
     referencia,
     quantidade,
+    mudanca,
     origem: documentType(order.tipo).nome,
     origemNumero: String(order.numero ?? ""),
     userId: user?.id,
@@ -561,17 +563,35 @@ function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): 
 
 /** Stores a document and nothing else, for what concerns neither goods nor money, such as the draft of its note. */
 export function putOrder(
-  { store, orgId, caller }: Context,
+  context: Context,
   order: PedidoJson,
   before: PedidoJson | undefined,
   action?: "CREATE" | "UPDATE",
 ): PedidoJson {
+  const { store, orgId, caller } = context;
   const next = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
   // Also removes members with default values.
   const data = readMessage(PedidoSchema, next);
   const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
+  if (action === "UPDATE") keepOthersChanges(context, order.id!, author.id);
   store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
   return data as PedidoJson;
+}
+
+/**
+ * Lines, payments and stages are stored without a version of their own. What colleagues have changed so gets one before the next
+ * version is made, or the history would say that its author had lowered their prices.
+ */
+function keepOthersChanges({ store, orgId }: Context, id: string, userId: string): void {
+  const { typeName } = PedidoSchema;
+  const { data } = store.get(typeName, orgId, id)!;
+  const { alteracoes = [], events = [], updatedAt = "" } = data as PedidoJson;
+  const [last] = store.versions(typeName, orgId, id, 1);
+  const since = [...alteracoes, ...events].filter(({ createdAt = "" }) => createdAt > (last?.at ?? ""));
+  const people = new Map(since.map((one) => [one.userId ?? "", one.userName || "Sistema"]));
+  if (!last || [...people.keys()].every((one) => one === userId)) return;
+  const author = { id: people.size > 1 ? "" : [...people.keys()][0]!, name: [...people.values()].join(", ") };
+  store.put(typeName, orgId, { id, data }, { action: "UPDATE", author, at: updatedAt });
 }
 
 /**
