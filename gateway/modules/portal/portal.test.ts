@@ -493,6 +493,11 @@ describe("access", () => {
     });
     expect(await call(enter(token), "POST", "/portal/orders/list", {})).toMatchObject({ orders: [] });
     expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
+    // She may have been registered by somebody else, and hears of it where the staff reach her.
+    const { id, ...lia } = staff.records(PersonSchema).first({ match: { cpfCnpj: "15350946056" } })!;
+    for (const phone of ["31955554444", "31955554444"])
+      await call(staff, "PUT", "/pessoas", { id, person: { ...lia, contacts: [{ ...lia.contacts![0], phone }] } });
+    expect(mailsTo(world.store, "31955554444")).toMatchObject([{ text: expect.stringContaining('começa com "li"') }]);
   });
 
   it("opens by an address that the staff has just typed for nobody", async () => {

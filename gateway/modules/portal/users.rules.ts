@@ -138,6 +138,32 @@ function followEmail(context: Context, account: PortalUserJson, person: PersonJs
     });
 }
 
+/**
+ * Anybody can open an access with the CPF of somebody who is no customer yet, and would read what she buys later. So she hears of it where the
+ * staff have just learnt to reach her.
+ */
+function tellOpened(context: Context, { email = "", invitedAt }: PortalUserJson, person: PersonJson): void {
+  const versions = context.records(PersonSchema).versions(person.id!);
+  const isSelfMade = !invitedAt && versions.length > 1 && !versions.at(-1)!.userId;
+  if (!isSelfMade || !isPortalOpen(context.store, context.orgId)) return;
+  const addressesIn = ({ contacts = [] }: PersonJson) =>
+    contacts.flatMap((one) => [
+      ...(one.phone ? [{ to: one.phone, channel: "SMS" as const }] : []),
+      ...(isEmail(plainEmail(one.email)) ? [{ to: plainEmail(one.email) }] : []),
+    ]);
+  const known = new Set([email, ...addressesIn(versions[1]!.data as PersonJson).map(({ to }) => to)]);
+  const fresh = addressesIn(person).find(({ to }) => !known.has(to));
+  if (!fresh) return;
+  const company = companyName(context.orgs.get(context.orgId));
+  context.afterwards(() =>
+    sendMail(context, {
+      ...fresh,
+      subject: `Seu acesso ao portal de ${company}`,
+      text: `Com o seu CPF ou CNPJ há um acesso ao portal de ${company}, aberto por um e-mail que começa com "${email.slice(0, 2)}". Se ele não é seu, avise a empresa agora.`,
+    }),
+  );
+}
+
 /** Copies changes of a person to his account, so that the list shows and finds the current data. */
 followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
@@ -149,6 +175,7 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
   if (name && (account.name !== name || account.cpfCnpj !== cpfCnpj))
     store.put(PortalUserSchema.typeName, org, { id: account.id!, data: { ...account, name, cpfCnpj } as JsonObject });
   followEmail(context, accounts(context).get(account.id!), person);
+  if (author.id) tellOpened(context, account, person);
 });
 
 const demandUsable = ({ status }: { status?: string }) => {
