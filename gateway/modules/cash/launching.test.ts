@@ -844,7 +844,7 @@ it("commissions that are due on one day of each month are paid by the month in w
     return title!.id!;
   });
   await bank.says([25, -2000, "PIX ENVIADO EVA MAROLA"]);
-  expect(await launched(bank, -2000)).toMatch(/100,00 em aberto em 2 contas\. Os outros R\$.1\.900,00 são lançados/);
+  expect(await launched(bank, -2000)).toMatch(/100,00 em aberto em 2 comissões\. Os outros R\$.1\.900,00 são lançados/);
   expect([await launched(bank, -2000, "SIM"), ...earned.map(isPaid)]).toEqual(["done", true, true, false]);
 });
 
@@ -857,8 +857,23 @@ it("a wage that nobody has entered leaves the commissions of the month open that
     return makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }])[0]!.id!;
   });
   await bank.says([27, -1902.7, "PIX ENVIADO DORA MAROLA"]);
-  expect(await launched(bank, -1902.7)).toMatch(/102,70 em aberto em 1 conta\. Os outros R\$.1\.800,00 são lançados/);
+  expect(await launched(bank, -1902.7)).toMatch(
+    /102,70 em aberto em 1 comissão\. Os outros R\$.1\.800,00 são lançados/,
+  );
   expect([await launched(bank, -1902.7, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
+});
+
+it("a wage pays no commission that was earned after it, also in a company's first month", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Lucas Marola" });
+  const [before, since] = [31.18, 20.52].map((valor, place) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago([26, 22][place]!)) };
+    const sale = { tipo: "pag", origem: "COMISSAO", origemId: newId() } as const;
+    return makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }])[0]!.id!;
+  });
+  await bank.says([24, -1900, "PIX ENVIADO LUCAS MAROLA"]);
+  expect(await launched(bank, -1900)).toMatch(/31,18 em aberto em 1 comissão\. Os outros R\$.1\.868,82 são lançados/);
+  expect([await launched(bank, -1900, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
 });
 
 it("an instalment of which the card company pays a cent more or less is proposed, and nothing of it stays open", async () => {
@@ -923,7 +938,7 @@ it("a wage that is sent with the commissions pays its part of the bill for all w
   expect(await launched(bank, -1809)).toMatch(/1\.809,00 pagam uma parte da conta/);
   expect(await launched(bank, -1809, "SIM")).toBe("done");
   expect(await launched(bank, -1240.57)).toMatch(
-    /340,57 em aberto.*900,00 pagam a conta.*\n.*347,57 em aberto em 2 contas/,
+    /340,57 em aberto.*900,00 pagam a conta.*\n.*347,57 em aberto em 2 comissões/,
   );
   expect(await launched(bank, -1240.57, "SIM")).toBe("done");
   expect([isPaid(wages), isPaid(commission!), isPaid(latest!)]).toEqual([true, true, false]);
@@ -1026,7 +1041,9 @@ it("an advance that was a bill of its own comes off several small commissions", 
   }));
   const made = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, shares);
   await bank.says([0, -159.9, "PIX ENVIADO MAICON JURUA"]);
-  expect(await launched(bank, -159.9)).toMatch(/259,90 em aberto em 7 contas. Os R\$.100,00 a menos já foram pagos em/);
+  expect(await launched(bank, -159.9)).toMatch(
+    /259,90 em aberto em 7 comissões. Os R\$.100,00 a menos já foram pagos em/,
+  );
   expect([await launched(bank, -159.9, "SIM"), bank.balance()]).toEqual(["done", -159_90]);
   expect(made.every(({ id }) => isPaid(id!))).toBe(true);
   await bank.drops((await bank.lines("CONCILIADO"))[0]!);

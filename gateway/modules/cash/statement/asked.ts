@@ -6,6 +6,7 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { amountOf } from "../shared/statementLines.ts";
 import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
@@ -106,9 +107,12 @@ export const isAdvance = ({ paid }: Asked, owed: Cents): boolean => Math.abs(pai
 
 export const onDay = (moment = ""): string => dayText(dayOf(moment));
 
-/** How much is open in these invoices, all of one person. */
-export const openIn = (asked: Asked, invoices: readonly Invoice[]): string =>
-  `${invoices[0]!.name} tem ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, "conta", "contas")}.`;
+/** How much is open in these invoices, all of one person. Whoever pays a wage has to read that these are commissions. */
+export function openIn(asked: Asked, invoices: readonly Invoice[]): string {
+  const areCommissions = invoices.every(({ title }) => title?.origem === COMMISSION);
+  const [one, many] = areCommissions ? ["comissão", "comissões"] : ["conta", "contas"];
+  return `${invoices[0]!.name} tem ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, one!, many!)}.`;
+}
 
 /** What a question names, as long as it can be read. */
 export const listed = (all: readonly string[]): string =>

@@ -215,12 +215,16 @@ export const priceOfReturned: Recogniser = (asked) => {
   );
 };
 
-/** Who is paid his commissions with something else, such as a wage, gets those of the months that are over. */
+/**
+ * Who is paid his commissions with something else, such as a wage, gets those of the months that are over. Where none of these is open, it may be
+ * what he has earned by the line's day.
+ */
 function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
   const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));
-  return latest.length < earned.length ? open.filter((one) => !latest.includes(one)) : open;
+  const later = latest.length < earned.length ? latest : latest.filter((one) => earnedOn(one) > dayOf(line.data!));
+  return open.filter((one) => !later.includes(one));
 }
 
 /** What the line's person has lost of his commissions after their month, by returns: whoever pays by that month's report pays it as well. */
@@ -236,6 +240,7 @@ function lostSince({ context, line, invoices }: Asked): Cents {
 function withLost(asked: Asked): SameMoney[] {
   const { context, line, invoices, paid } = asked;
   const over = ofMonthsOver(asked, invoices);
+  if (!over.length) return [];
   const more = paid - owedIn(over);
   const next = invoices.filter((one) => !over.includes(one));
   if (more <= 0 || more > owedIn(next) || more !== lostSince(asked)) return [];
@@ -254,6 +259,7 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     const { paid, line } = asked;
     if (isBoleto(line.descricao)) return [];
     const over = ofMonthsOver(asked, own);
+    if (!over.length) return [];
     const isForWork = own.some((one) => isOfWages(one) || one.title?.origem === COMMISSION);
     // Much more is for another bill, which nobody has entered.
     if (paid > 2 * owedIn(over) && !isForWork) return [];
