@@ -5,7 +5,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
-import { isEmail, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { formatDocument, isEmail, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandPatience, failuresOf, forgetAttempts, mayMail, noteFailure } from "../../core/access/attempts.ts";
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
@@ -45,6 +45,19 @@ const tellWaiting = (context: Context, { name }: { name?: string }) =>
     body: "O acesso espera a sua aprovação.",
     actionUrl: "/portal-usuarios",
   });
+
+/** Whom the staff find by name may be either of two, and one of them has chosen his name himself. */
+function tellNamesake(context: Context, { name }: Applicant): void {
+  const other = context.records(PersonSchema).first({ match: { name } });
+  if (!other) return;
+  const known = other.cpfCnpj ? `, com o CPF ou CNPJ ${formatDocument(other.cpfCnpj)}` : "";
+  notify(context, {
+    event: waits,
+    title: `Outro cadastro com o nome ${name} abriu um acesso ao portal`,
+    body: `Já há um cliente com este nome${known}. Confira nas vendas e devoluções de qual dos dois elas são.`,
+    actionUrl: "/pessoas",
+  });
+}
 
 rule(PortalService.method.company, ({ orgId = "", identification = "", slug = "" }, { store, caller }) => {
   const system = new Context(store);
@@ -246,6 +259,7 @@ rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { s
       return setPassword(context, account.id!, credential, {
         status: account.status === "waiting" ? "waiting" : "active",
       });
+    tellNamesake(context, applicant!);
     const created = createAccount(context, createPerson(context, applicant!), {
       email: applicant!.email,
       status: settings.requireManualApproval ? "waiting" : "active",

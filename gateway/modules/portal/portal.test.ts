@@ -493,6 +493,11 @@ describe("access", () => {
     });
     expect(await call(enter(token), "POST", "/portal/orders/list", {})).toMatchObject({ orders: [] });
     expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
+    const titles = () => inboxOf(staff, "loja.admin").map(({ title }) => title);
+    expect(titles()).not.toContainEqual(expect.stringContaining("nome Lia Nova"));
+    await register({ name: "Lia Nova", cpf_cnpj: "27182818205", email: "outra@x.example" });
+    await call(visitor, "POST", "/portal/public/password", { token: tokenIn("outra@x.example"), password });
+    expect(titles()).toContainEqual(expect.stringContaining("nome Lia Nova"));
     // She may have been registered by somebody else, and hears of it where the staff reach her.
     const { id, ...lia } = staff.records(PersonSchema).first({ match: { cpfCnpj: "15350946056" } })!;
     for (const phone of ["31955554444", "31955554444"])
