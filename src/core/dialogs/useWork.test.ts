@@ -30,6 +30,13 @@ it("calls it no success when nothing was changed", async () => {
   expect(useNoticeStore().notices.map(({ type }) => type)).toEqual(["success", "warning"]);
 });
 
+it("takes back what it said of a failure once another try succeeds", async () => {
+  const work = useWork("Interação", "notice");
+  const fail = () => Promise.reject(errorRecord("A conexão caiu."));
+  for (const step of [fail, () => undefined]) await work.run(step, { done: "Interação adicionada." });
+  expect(useNoticeStore().notices.map(({ message }) => message)).toEqual(["Interação adicionada."]);
+});
+
 it("does the same to two rows side by side, and to one row once", async () => {
   const workOn = useWorks("Dispositivos");
   const done: string[] = [];

@@ -1,5 +1,6 @@
 import { shallowReactive } from "vue";
 import { getErrorMessage, hasErrorCode, hasGoneBack, messageListOf } from "@/core/services/errors";
+import { useNoticeStore } from "@/core/stores/notice";
 import { $alert, $showMessage } from "./index";
 import { helpFor } from "./refusalHelp";
 
@@ -49,13 +50,19 @@ export function wordsFor(failure: unknown, failed: Failed = "Não foi possível 
 const isNotReleased = (failure: unknown): boolean => hasErrorCode(failure, "APPROVAL_REQUIRED");
 
 /** Shows a failure to the user. */
-export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
+export function tell(
+  telling: Exclude<Telling, "inPlace">,
+  title: string,
+  failure: unknown,
+  failed?: Failed,
+  about?: symbol,
+): void {
   const text = wordsFor(failure, failed);
   if (isNotReleased(failure)) return void $showMessage({ title: "Liberação", type: "info", message: text });
   if (hasGoneBack(failure)) return void $showMessage({ title, type: "info", message: text });
   const messageList = messageListOf(failure);
   const help = helpFor(failure);
-  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList, action: help });
+  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList, action: help, about });
   else
     void $alert({
       title,
@@ -71,6 +78,8 @@ export function tell(telling: Exclude<Telling, "inPlace">, title: string, failur
  * ajustado." })` and `:loading="work.isBusy"`.
  */
 export function useWork(heading: string, telling: Telling = "alert"): Work {
+  const about = Symbol(heading);
+  let isTold = false;
   const work: Work = shallowReactive({
     isBusy: false,
     doing: "",
@@ -89,13 +98,17 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
         if (didNothing(answer)) type = "warning";
       } catch (failure) {
         lost?.(failure);
+        isTold = telling === "notice";
         if (telling === "inPlace") work.failure = wordsFor(failure, failed);
-        else tell(telling, title, failure, failed);
+        else tell(telling, title, failure, failed, about);
         return false;
       } finally {
         work.isBusy = false;
         work.doing = "";
       }
+      // "Try again" beside the success of the second try would leave the user in doubt.
+      if (isTold) useNoticeStore().takeBack(about);
+      isTold = false;
       if (message) $showMessage({ title, type, message });
       return true;
     },

@@ -8,4 +8,7 @@ it("keeps a key for each piece of work, whatever is done in between", () => {
   expect(once.of("pay", "1").id).toBe(id);
   once.of("pay", "1").renew();
   expect(once.of("pay", "1").id).not.toBe(id);
+  const second = once.of("pay", "2");
+  once.forget("pay", "2");
+  expect(once.of("pay", "2").id).not.toBe(second.id);
 });

@@ -28,4 +28,12 @@ export class OnceKeys {
     this.keys.set(name, key);
     return key;
   }
+
+  /**
+   * Call it after work was taken back, such as a deleted payment: what is asked for next is new, also if the answer about the
+   * first was lost.
+   */
+  forget(...work: readonly (string | undefined)[]): void {
+    this.keys.delete(work.join("|"));
+  }
 }

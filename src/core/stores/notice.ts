@@ -13,6 +13,8 @@ export interface NoticeOptions {
   messageList?: MessageEntry[] | null;
   /** A button on the notice, such as "Desfazer". */
   action?: { text: string; run: () => unknown };
+  /** What the notice is about, by which `takeBack` finds it. */
+  about?: symbol;
 }
 
 export interface Notice {
@@ -23,6 +25,7 @@ export interface Notice {
   messages: string[];
   time: number;
   action?: NoticeOptions["action"];
+  about?: symbol;
 }
 
 const TYPES: readonly NoticeType[] = ["success", "error", "warning", "info"];
@@ -39,7 +42,7 @@ export const useNoticeStore = defineStore("notice", () => {
   const notices = ref<Notice[]>([]);
   let lastId = 0;
 
-  function show({ title = "", message = "", type, time, messageList, action }: NoticeOptions) {
+  function show({ title = "", message = "", type, time, messageList, action, about }: NoticeOptions) {
     const known = TYPES.find((name) => name === type) ?? "info";
     const notice: Notice = {
       id: ++lastId,
@@ -48,6 +51,7 @@ export const useNoticeStore = defineStore("notice", () => {
       type: known,
       time: time || (known === "error" || known === "warning" || action ? 6000 : 3500),
       action,
+      about,
     };
     if (known === "success") successes++;
     // A notice replaces an earlier one with the same content.
@@ -59,5 +63,10 @@ export const useNoticeStore = defineStore("notice", () => {
     notices.value = notices.value.filter((notice) => notice.id !== id);
   }
 
-  return { notices, show, close, showNotification: show };
+  /** Closes what is no longer true. */
+  function takeBack(about: symbol) {
+    notices.value = notices.value.filter((notice) => notice.about !== about);
+  }
+
+  return { notices, show, close, takeBack, showNotification: show };
 });

@@ -60,7 +60,7 @@ export class ComandoService extends BaseCrudService<ComandoJson> {
     return (await this.call(calls.envia, request, { once })).comando!;
   }
 
-  async trocaPreco(request: TrocaPrecoRequestJson, once?: OnceKey): Promise<ComandoJson[]> {
-    return (await this.call(calls.trocaPreco, request, { once })).comandos ?? [];
+  async trocaPreco(request: TrocaPrecoRequestJson): Promise<ComandoJson[]> {
+    return (await this.call(calls.trocaPreco, request)).comandos ?? [];
   }
 }

@@ -58,7 +58,7 @@ export function useJointWork(service: ContaService, screen: Screen) {
   }
 
   async function executaAlteracaoConjunta(payload: JointChange) {
-    const change = () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload)));
+    const change = () => service.executaAlteracaoConjunta(payload);
     await wait("Alterando contas...", () => failingAs("Erro ao executar alterações conjuntas: ", change), {
       title: "Alterações conjuntas",
       done: ({ count = 0, avisos = [] }) =>

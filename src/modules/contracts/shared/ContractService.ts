@@ -400,7 +400,7 @@ export class ContractService extends PedidoService {
   async adjustDueDate(dueDate: string | Date): Promise<PedidoJson> {
     const { id = "" } = this.record;
     const request = { id, dueDate: startOf(dayOf(dueDate)) };
-    return (await this.call(calls.adjustDueDate, request, { once: this.keys.of("due", id, request.dueDate) })).pedido!;
+    return (await this.call(calls.adjustDueDate, request)).pedido!;
   }
 
   /** A credit is paid back, or a claim is collected, by an account of its own. Also answers what became of the customer's others, in words. */

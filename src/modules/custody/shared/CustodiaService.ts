@@ -95,8 +95,10 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
     );
   }
 
-  reativar(id: string, motivo: string) {
-    return this.call(calls.reativar, { id, motivo }, { once: this.keys.of("again", id) });
+  async reativar(id: string, motivo: string) {
+    const answer = await this.call(calls.reativar, { id, motivo }, { once: this.keys.of("again", id) });
+    for (const end of ["back", "lost", "broken"]) this.keys.forget(end, id);
+    return answer;
   }
 
   emitirNota(id: string, isReturn: boolean) {

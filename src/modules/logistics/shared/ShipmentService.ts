@@ -127,7 +127,9 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
   }
 
   async cancelDispatch(reason: string): Promise<void> {
-    this.take((await this.call(calls.cancelDispatch, { id: this.record.id, reason })).shipment);
+    const { id } = this.record;
+    this.take((await this.call(calls.cancelDispatch, { id, reason })).shipment);
+    for (const step of ["check", "startTransit", "complete"]) this.keys.forget(step, id);
   }
 
   private async step(name: string, call: StepCall): Promise<void> {

@@ -175,6 +175,7 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
       { id: this.parent.record.id, pagamentoId: this.record.id },
       { once: this.once.of("delete", this.record.id) },
     );
+    this.once.forget("pay", this.parent.record.id);
     return this.take(contas);
   }
 
@@ -184,6 +185,7 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
     const { contas } = await this.parent.call(calls.updatePagamento, request, {
       once: this.once.of("cancel", this.record.id),
     });
+    this.once.forget("pay", this.parent.record.id);
     return this.take(contas);
   }
 
@@ -451,7 +453,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     );
   }
 
-  executaAlteracaoConjunta({ filtro, alteracoes }: JointChange, once?: OnceKey) {
+  executaAlteracaoConjunta({ filtro, alteracoes }: JointChange) {
     const listContasRequest: ListContasRequestJson = {
       filter: { ids: filtro.ids ?? [] },
       ...(filtro.pessoa?.id && { pessoaId: filtro.pessoa.id }),
@@ -470,7 +472,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       ...(vencimento && { vencimento }),
     };
     return noted("Erro ao executar alteração conjunta:", () =>
-      this.call(calls.alteracaoConjunta, { listContasRequest, alteracao }, { once }),
+      this.call(calls.alteracaoConjunta, { listContasRequest, alteracao }),
     );
   }
 
