@@ -4,6 +4,8 @@ export interface Call<Request, Answer> {
   readonly path: string;
   /** Names of the fields that an update can name in its mask, with blanks between them. */
   readonly fields?: string;
+  /** Asks by POST, with the right to look: a preview, for instance. */
+  readonly onlyReads?: true;
   /** Only for the compiler; no value stands here at run time. */
   readonly types?: { request: Request; answer: Answer };
 }

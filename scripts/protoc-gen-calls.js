@@ -16,9 +16,10 @@ function callsOf(schema) {
       services: file.services.map((service) => ({
         service,
         calls: service.methods.map((method) => {
-          const { verb } = getOption(method, route);
+          const { verb, permission } = getOption(method, route);
           if (!verb.case) throw new Error(`${service.typeName}.${method.name} has no (api.route)`);
-          return { method, verb: VERBS[verb.case], path: verb.value };
+          const onlyReads = verb.case === "post" && permission.endsWith(".consulta");
+          return { method, verb: VERBS[verb.case], path: verb.value, onlyReads };
         }),
       })),
     }));
@@ -48,7 +49,7 @@ function fieldsOf(method) {
 function generateJs(schema) {
   write(schema, ".js", (out, { service, calls }) => {
     out.print("export const ", service.name, " = {");
-    for (const { method, verb, path } of calls) {
+    for (const { method, verb, path, onlyReads } of calls) {
       out.print(
         "  ",
         method.localName,
@@ -57,7 +58,7 @@ function generateJs(schema) {
         ", path: ",
         out.string(path),
         ...fieldsOf(method),
-        " },",
+        onlyReads ? ", onlyReads: true }," : " },",
       );
     }
     out.print("};");

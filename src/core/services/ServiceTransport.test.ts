@@ -230,6 +230,16 @@ describe("a change without a key of its own", () => {
     expect(ids.at(-1) === ids[0]).toBe(isSame);
   });
 
+  it("stays the same work after a call that only looks at something, such as a preview", async () => {
+    const left: TestAnswer[] = [LOST];
+    answer = () => left.shift() ?? {};
+    await send("/tags/7");
+    await new BaseService().call({ verb: "POST", path: "/tags/preview", onlyReads: true }, {});
+    await send("/tags/7");
+    const [first, , again] = server.requests.map(({ headers }) => headers.requestid);
+    expect(again).toBe(first);
+  });
+
   it("is no list, and none of a visitor, whose keys have to last for his payments", async () => {
     await send("/tags/list");
     store.setInfoLogin({ token: "" });

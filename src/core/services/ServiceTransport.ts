@@ -33,6 +33,8 @@ export interface CallOptions {
   skipDedup?: boolean;
   /** Idempotency key, for calls that create or move money, goods or documents. */
   once?: OnceKey;
+  /** Says nothing about changes that were sent before it. */
+  onlyReads?: boolean;
   /** The page is closing: the browser still sends the call. */
   isFarewell?: boolean;
 }
@@ -227,7 +229,7 @@ export class ServiceTransport {
     const { data } = await this[method.verb](
       hasBody ? path : path + queryOf(rest),
       hasBody ? request : undefined,
-      options,
+      method.onlyReads ? { ...options, onlyReads: true } : options,
     );
     return data || ({} as Answer);
   }
@@ -306,7 +308,7 @@ export class ServiceTransport {
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
       isAnswered?.();
-      if (once) noteDone(register);
+      if (once && !options.onlyReads) noteDone(register);
       if (once?.id === requestId) once?.renew();
       return response;
     } catch (failure) {
