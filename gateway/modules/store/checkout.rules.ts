@@ -72,7 +72,7 @@ import {
 } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
 import { missingGoods } from "../stock/shared/sellable.ts";
-import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
+import { askBuyer, countUnpaid, demandAsked, openOrderLink, placeOrder } from "./unpaid.ts";
 import { keepVisit, visitOf } from "./visits.ts";
 import { delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { readState } from "../cities/shared/states.ts";
@@ -461,12 +461,13 @@ rule(StoreCheckoutService.method.confirm, ({ token, deviceId }, { store: db, cal
     if (order.tipo === "cart" && isPending(order) && store)
       try {
         context.transaction(() => {
+          demandAsked(context, order);
           demandReady(context, order, store);
           placeOrder(context, id);
         });
       } catch (failure) {
         // What was agreed can't be had any more, such as the last use of a coupon: the buyer goes on with what is true today.
-        keepVisit(context, id, { offline: "", waitsFor: "" });
+        keepVisit(context, id, { offline: "", waitsFor: "", asked: "" });
         throw failure;
       }
     return checkoutData(findCheckout(db, orgId, id, caller), deviceId);

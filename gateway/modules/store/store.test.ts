@@ -819,6 +819,12 @@ it("keeps what a buyer has ordered at the price that he saw until he opens his l
   expect(await outcome(links[1]!.confirmed())).toMatch("já foi usado");
   expect((await look(links[1]!.cartId)).pedido).toMatchObject({ tipo: "cart", valorTotal: 58 });
   expect((await links[1]!.confirmed()).pedido).toMatchObject({ tipo: "ped", valorTotal: 58 });
+  // Somebody who has the cart's address has put honey into it.
+  const { id: shared = "" } = await add("vinho");
+  const agreed = await confirm(shared, "f@x.example", { formaPagamentoId: "offline" });
+  await add("mel", { quantity: 9, deviceId: "dev_2_bbbbbbbb" }, shared);
+  expect(await outcome(agreed())).toMatch("Os itens mudaram");
+  expect((await agreed()).pedido).toMatchObject({ tipo: "ped", produtos: [{}, { quantidade: 9 }] });
   const { pedido, offlineConfirmation } = await (await confirm(id, "c@x.example", nothing))();
   expect([pedido!.tipo, offlineConfirmation!.description]).toEqual(["ped", "Pedido confirmado. Não há nada a pagar."]);
   visitor = usual;

@@ -63,6 +63,16 @@ export function countUnpaid(context: Context, cartId: string, captchaToken?: str
 
 const mailsOf = ({ orgId }: Context, sender: unknown): string => `order mails ${orgId} ${String(sender)}`;
 
+const linesOf = ({ produtos = [], servicos = [] }: PedidoJson): string =>
+  [...produtos, ...servicos].map(({ id, quantidade }) => `${id} ${quantidade}`).join();
+
+/** Whoever has the cart's address can put goods into it: its buyer confirms what he has seen. */
+export function demandAsked(context: Context, cart: PedidoJson): void {
+  const { asked } = visitOf(context, cart.id);
+  if (asked && asked !== linesOf(cart))
+    throw new Refusal(409, "PEDIDO_MUDOU", "Os itens mudaram depois do pedido. Confira-os, e abra o link de novo.");
+}
+
 /** Converts the cart into an order, and reserves its goods. */
 export function placeOrder(context: Context, cartId: string): string {
   const { store, orgId } = context;
@@ -83,7 +93,8 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
     throw invalid("Informe o seu e-mail: enviamos a ele o link que confirma o pedido.", "pessoa.email");
   const message = waitingText(address);
   // The link was sent already: a double click, or a retry after a lost answer.
-  if (visitOf(context, id).waitsFor === address) return message;
+  const { waitsFor, asked } = visitOf(context, id);
+  if (waitsFor === address && asked === linesOf(cart)) return message;
   // Whoever mistypes his address tries a few; strangers who never asked for them would get the others.
   for (const sender of [id, context.caller.ip])
     demandPace(mailsOf(context, sender), MOST_MAILS, {
@@ -91,7 +102,7 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
       text: "Muitos e-mails em um dia. Pague este pedido agora, ou fale com a loja.",
     });
   const waitsUntil = new Date(Date.now() + HOURS * HOUR).toISOString();
-  keepVisit(context, id, { offline: message, waitsFor: address, waitsUntil });
+  keepVisit(context, id, { offline: message, waitsFor: address, waitsUntil, asked: linesOf(cart) });
   const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24, same: id, to: address });
   const name = storeInfo?.storeName ?? "Loja";
   sendMail(context, {

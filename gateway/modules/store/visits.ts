@@ -16,6 +16,8 @@ export interface Visit {
   waitsFor?: string;
   /** End of the confirmation link. Until then the cart keeps what the buyer agreed to. */
   waitsUntil?: string;
+  /** Lines of the cart for which the link was sent. */
+  asked?: string;
   /** Address of another system to notify of the payment. */
   callbackUrl?: string;
   /** Ids of carts that were split off for separate payment. */
