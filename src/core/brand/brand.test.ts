@@ -73,6 +73,9 @@ describe("white label", () => {
     shellPageSetup();
     await nextTick();
     expect(addresses("icon")).toEqual(["/f.png"]);
+    enter("c", { systemName: "Sem ícone" });
+    await nextTick();
+    expect(addresses("icon")).toEqual(["/favicon-32x32.png"]);
     enter("b");
     await nextTick();
     expect([addresses("icon"), addresses("manifest"), document.documentElement.className]).toEqual([

@@ -13,7 +13,8 @@ export function shellPageSetup(_options: { block?: boolean } = {}): void {
   watchEffect(() => {
     const { systemName, primaryColor } = whiteLabel.value;
     applyAccent(primaryColor);
+    // A brand without an icon must not show that of the company before.
+    if (!faviconUrl.value) removeBrandFromDocument();
     if (systemName || faviconUrl.value) applyBrandToDocument({ systemName, faviconUrl: faviconUrl.value });
-    else removeBrandFromDocument();
   });
 }

@@ -8,7 +8,8 @@ it("keeps a key for each piece of work, whatever is done in between", () => {
   expect(once.of("pay", "1").id).toBe(id);
   once.of("pay", "1").renew();
   expect(once.of("pay", "1").id).not.toBe(id);
-  const second = once.of("pay", "2");
-  once.forget("pay", "2");
-  expect(once.of("pay", "2").id).not.toBe(second.id);
+  const [second, other] = [once.of("add", "2", "piece").id, once.of("add", "22", "piece").id];
+  once.forget("add", "2");
+  expect(once.of("add", "2", "piece").id).not.toBe(second);
+  expect(once.of("add", "22", "piece").id).toBe(other);
 });

@@ -31,9 +31,10 @@ export class OnceKeys {
 
   /**
    * Call it after work was taken back, such as a deleted payment: what is asked for next is new, also if the answer about the
-   * first was lost.
+   * first was lost. It may name the beginning alone: `forget("add", item)` for any number of pieces.
    */
   forget(...work: readonly (string | undefined)[]): void {
-    this.keys.delete(work.join("|"));
+    const begin = `${work.join("|")}|`;
+    for (const name of this.keys.keys()) if (`${name}|`.startsWith(begin)) this.keys.delete(name);
   }
 }

@@ -117,6 +117,7 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
 
   async cancelar(id: string, motivo: string): Promise<void> {
     await this.call(calls.cancelar, { id, motivo });
+    this.keys.forget("issue");
   }
 
   /** Opens the printed form, from where it can be saved too. */

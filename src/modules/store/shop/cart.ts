@@ -148,6 +148,7 @@ export const useCartStore = defineStore("storeCart", () => {
           tracking: trackingOfVisit(),
         };
         const answer = await ask(calls.addToCart, request, { once });
+        keys.forget("remove", itemId, itemType);
         if (answer.cart) {
           const stored = await setCartData(answer.cart);
           if (stored.id) setCartCookie(stored.id);
@@ -168,6 +169,7 @@ export const useCartStore = defineStore("storeCart", () => {
       return attempt("Error removing item from cart:", async () => {
         const once = keys.of("remove", itemId, itemType, String(removeAll));
         const { cart: rest } = await ask(calls.removeFromCart, { ...place, itemId, itemType, removeAll }, { once });
+        keys.forget("add", itemId, itemType);
         if (rest && cartLines(rest).length) await setCartData(rest);
         else forget();
         track("remove_from_cart", { ...facts, quantity: removeAll ? quantidade : 1 });
