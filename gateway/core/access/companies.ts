@@ -25,6 +25,8 @@ const selling = [
   "estoque.tabela_preco: consulta",
   "cadastros.servico: consulta",
   "vendas.pedido: consulta cria altera",
+  // Whoever receives money is told of what the customer has paid already.
+  "financeiro.carta_credito: consulta",
 ];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */
@@ -72,7 +74,6 @@ const groups = {
       "vendas.devolucao: consulta cria altera finaliza",
       "financeiro.contas_receber: consulta baixa",
       "financeiro.recibo: consulta cria",
-      "financeiro.carta_credito: consulta",
     ),
   },
 } satisfies Record<string, UserGroupJson>;
