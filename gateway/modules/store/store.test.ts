@@ -1089,7 +1089,8 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
 
 it("puts who wants its news into a contact list of marketing, once", async () => {
   await call("/newsletter", { email: "Rita@exemplo.com" });
-  await call("/newsletter", { email: "rita@exemplo.com", name: "Rita" });
+  for (const name of ["Rita", "1 prêmio: http://x.example"])
+    await call("/newsletter", { email: "rita@exemplo.com", name });
   expect(await outcome(call("/newsletter", { email: "rita@" }))).toMatch("e-mail válido");
   expect(
     ana

@@ -2,7 +2,7 @@ import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segme
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { isWithinPace } from "../../../core/access/attempts.ts";
 import type { Context } from "../../../core/context.ts";
-import { sendMail } from "../../../core/outbox.ts";
+import { calledName, sendMail } from "../../../core/outbox.ts";
 import { refusesMailings, unsubscribePath } from "../../privacy/shared/subscriptions.ts";
 
 interface Source {
@@ -27,7 +27,7 @@ function inviteBack(context: Context, email: string): void {
 
 /**
  * Adds a contact who subscribes himself to the list of this source. Anybody can type an address, so one who had unsubscribed
- * must confirm by a link in his e-mail first.
+ * must confirm by a link in his e-mail first, and a name that is none would stand in the next mailing.
  */
 export function joinList(
   context: Context,
@@ -51,7 +51,7 @@ export function joinList(
       ...before,
       ...contact,
       email,
-      name: name || before?.name,
+      name: calledName(name) || before?.name,
       status: "active",
       unsubscribedAt: "",
       unsubscribeReason: "",
