@@ -86,5 +86,11 @@ export function readCustomerSession(store: Store, token: string): CustomerSessio
   return { orgId: session.orgId, customer, token };
 }
 
+/** Lets a session outlive those that end now. Its token stays, so that it goes on also for who gets no answer. */
+export function keepCustomerSession(store: Store, token: string): void {
+  const id = digest(token);
+  store.put(SESSION, "", { id, data: { ...store.get(SESSION, "", id)!.data, createdAt: Date.now() } });
+}
+
 export const closeCustomerSession = (store: Store, token: string): void =>
   void store.remove(SESSION, "", digest(token));

@@ -383,6 +383,16 @@ describe("access", () => {
     setPassword(new Context(world.store, { orgId: "loja" }), ids.rita.account, await credentialOf(password));
   });
 
+  it("goes on where its customer changes the password, also if no answer reaches her, and ends elsewhere", async () => {
+    const { token: elsewhere } = await login("rita@x.example");
+    const { token } = await login("rita@x.example");
+    const body = { currentPassword: password, newPassword: "segredo-2" };
+    await call(enter(token), "POST", "/portal/profile/password", body);
+    expect(enter(token).customer.id).toBe(ids.rita.account);
+    expect(() => enter(elsewhere)).toThrow("Invalid Token");
+    setPassword(new Context(world.store, { orgId: "loja" }), ids.rita.account, await credentialOf(password));
+  });
+
   it("of two companies with one mailbox are told apart by the password, else by their CNPJ", async () => {
     const context = new Context(world.store, { orgId: "loja" });
     const account = async (name: string, cpfCnpj: string, password: string) => {

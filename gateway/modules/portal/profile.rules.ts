@@ -9,7 +9,7 @@ import { ownCardName } from "../../../src/core/config/cardName.ts";
 import { isAreaOpen, portalAreas, showsHistory, type PortalAreaKey } from "../../../src/core/config/portalAreas.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { demandPace, demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
-import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
+import { keepCustomerSession, openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -141,6 +141,7 @@ rule(PortalService.method.changePassword, async ({ currentPassword = "", newPass
   const credential = await credentialOf(newPassword);
   return context.transaction(() => {
     setPassword(context, id, credential);
-    return { token: openCustomerSession(context.store, context.orgId, id) };
+    keepCustomerSession(context.store, context.caller.token!);
+    return { token: context.caller.token };
   });
 });

@@ -100,7 +100,8 @@ class Portal extends PortalBaseService {
     normalizePerfil(await this.call(calls.updateProfile, changes));
 
   async changePassword(currentPassword: string, newPassword: string): Promise<void> {
-    const { token } = await this.call(calls.changePassword, { currentPassword, newPassword });
+    const once = this.once.of("password", currentPassword, newPassword);
+    const { token } = await this.call(calls.changePassword, { currentPassword, newPassword }, { once });
     if (token) keepPortalToken(token);
   }
 
