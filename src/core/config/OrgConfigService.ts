@@ -105,7 +105,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   async enviarXmls(email: string, firstDay: DateValue, lastDay: DateValue): Promise<void> {
     const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000-03:00");
     const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000-03:00");
-    const once = this.once.of("xmls", email, dataInicial, dataFinal);
+    const once = this.once.ofMessage("xmls", email, dataInicial, dataFinal);
     await this.call(NfeService.enviaXmlsPeriodo, { email, dataInicial, dataFinal }, { once, timeout: PATIENCE });
   }
 

@@ -1,5 +1,17 @@
-import { expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { OnceKeys } from "./once";
+
+afterEach(() => void vi.useRealTimers());
+
+it("sends a message anew some minutes after a lost answer, and not at once", () => {
+  vi.useFakeTimers();
+  const once = new OnceKeys();
+  const { id } = once.ofMessage("boleto", "1");
+  vi.advanceTimersByTime(60_000);
+  expect(once.ofMessage("boleto", "1").id).toBe(id);
+  vi.advanceTimersByTime(6 * 60_000);
+  expect(once.ofMessage("boleto", "1").id).not.toBe(id);
+});
 
 it("keeps a key for each piece of work, whatever is done in between", () => {
   const once = new OnceKeys();

@@ -14,12 +14,15 @@ export class OnceKey {
   }
 }
 
+const RETRY_MS = 5 * 60_000;
+
 /**
  * Idempotency keys for a screen that does the same to several records. Each piece of work keeps its own key, so that a lost answer about one
  * record neither blocks the next nor is forgotten when the first one is opened again.
  */
 export class OnceKeys {
   private readonly keys = new Map<string, OnceKey>();
+  private readonly askedAt = new Map<string, number>();
 
   /** The key for an action and its records. */
   of(...work: readonly (string | undefined)[]): OnceKey {
@@ -27,6 +30,17 @@ export class OnceKeys {
     const key = this.keys.get(name) ?? new OnceKey();
     this.keys.set(name, key);
     return key;
+  }
+
+  /**
+   * The key for a message. Who sends it again at once retries after a lost answer; who does so some minutes later has been asked for it
+   * once more, and must not be told that it was sent when it was not.
+   */
+  ofMessage(...work: readonly (string | undefined)[]): OnceKey {
+    const name = work.join("|");
+    if (Date.now() - (this.askedAt.get(name) ?? Infinity) > RETRY_MS) this.keys.delete(name);
+    this.askedAt.set(name, Date.now());
+    return this.of(...work);
   }
 
   /**

@@ -75,6 +75,6 @@ export class CceService extends BaseCrudService<CceJson> {
 
   async enviaPorEmail(email: string): Promise<void> {
     const { id } = this.record;
-    await this.call(calls.enviaPdfEmail, { id, email }, { once: this.mails.of(id, email) });
+    await this.call(calls.enviaPdfEmail, { id, email }, { once: this.mails.ofMessage(id, email) });
   }
 }

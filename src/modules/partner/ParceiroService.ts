@@ -70,7 +70,7 @@ export class ParceiroService extends PortalBaseService {
 
   listConvites = async () => (await this.call(calls.listConvites, {})).convites ?? [];
   reenviaConvite = async (id: string) =>
-    (await this.call(calls.reenviaConvite, { id }, { once: this.once.of("invite", id) })).mensagem ?? "";
+    (await this.call(calls.reenviaConvite, { id }, { once: this.once.ofMessage("invite", id) })).mensagem ?? "";
   apresenta = async (empresa: ApresentacaoJson, once: OnceKey) =>
     (await this.call(calls.apresenta, { empresa }, { once })).convite!;
   lembra = async (ids: string[], once: OnceKey) => (await this.call(calls.lembra, { ids }, { once })).enviados ?? 0;

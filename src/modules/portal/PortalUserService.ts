@@ -34,7 +34,7 @@ export class PortalUserService extends BaseCrudService<PortalUserJson> {
     this.call(calls.createBatch, { personIds, sendInvites }, { once: this.batch, timeout: 120_000 });
   blockUser = ({ id }: PortalUserJson, blocked: boolean) => this.call(calls.block, { id, blocked });
   getUsage = (from: string, to: string) => this.call(usageCalls.getUsage, { from, to });
-  invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id }, { once: this.once.of("invite", id) });
+  invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id }, { once: this.once.ofMessage("invite", id) });
   approve = ({ id }: PortalUserJson) => this.call(calls.approve, { id });
   generatePassword = async ({ id }: PortalUserJson) => (await this.call(calls.generatePassword, { id })).password ?? "";
 }

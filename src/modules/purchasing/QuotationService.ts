@@ -267,7 +267,7 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     const { quotation, portalLink, emailSent, vendorEmail } = await this.call(
       calls.resendInvitation,
       { id: this.record.id, proposalId, linkOnly },
-      { once: this.once.of("invite", proposalId, String(linkOnly)) },
+      { once: this.once.ofMessage("invite", proposalId, String(linkOnly)) },
     );
     this.taken(quotation);
     return { portalLink, emailSent, vendorEmail };

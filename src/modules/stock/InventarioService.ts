@@ -149,7 +149,7 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
     integrationId = "",
   ): Promise<void> {
     const request = { id: this.record.id, email, format, subject, recipientName, integrationId };
-    const once = this.once.of("mail", JSON.stringify(request));
+    const once = this.once.ofMessage("mail", JSON.stringify(request));
     await this.call(calls.enviaPorEmail, request, { timeout: LONG_TIMEOUT, once });
   }
 }

@@ -68,7 +68,7 @@ export class SpedFiscalService extends BaseCrudService<SpedFiscalJson> {
   async enviarSpedFiscal(email: string, nomeDestinatario = ""): Promise<void> {
     const { id = "", geradoEm } = this.record;
     // A file that was made anew is another e-mail.
-    const once = this.once.of("email", id, email, geradoEm);
+    const once = this.once.ofMessage("email", id, email, geradoEm);
     this.take((await this.call(calls.enviarEmail, { id, email, nomeDestinatario }, { once })).spedFiscal);
   }
 

@@ -128,7 +128,11 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
   }
 
   enviar(ids: string[], email: string) {
-    return this.call(calls.enviar, { ids, email }, { once: this.keys.of("send", email, ...ids), timeout: 60_000 });
+    return this.call(
+      calls.enviar,
+      { ids, email },
+      { once: this.keys.ofMessage("send", email, ...ids), timeout: 60_000 },
+    );
   }
 
   async gerarRemessa(carteiraId: string) {

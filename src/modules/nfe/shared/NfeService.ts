@@ -406,7 +406,7 @@ export class NfeService extends BaseService<NfeJson> {
     try {
       const full = Object.fromEntries(texts.map((name) => [name, request[name] ?? ""]));
       // Idempotency key: a retry after a lost answer must not send the message twice.
-      const once = this.once.of("send", ...Object.values(full), ...(request.ids ?? []));
+      const once = this.once.ofMessage("send", ...Object.values(full), ...(request.ids ?? []));
       return await this.call(
         this.methods.enviaXml,
         { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full },

@@ -421,7 +421,7 @@ export class NfseService extends BaseService<ShownNfse> {
 
   /** Idempotency key: a retry after a lost answer sends nothing twice; sending again later does. */
   private async sent<Answer>(what: string, send: (once: OnceKey) => Promise<Answer>): Promise<Answer> {
-    const once = this.once.of("send", what);
+    const once = this.once.ofMessage("send", what);
     const answer = await send(once);
     once.renew();
     return answer;

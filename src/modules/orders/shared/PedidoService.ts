@@ -887,7 +887,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     };
     return logged(
       "Erro ao enviar pedido por email:",
-      this.call(calls.sendByEmail, request, { once: this.once.of("send", JSON.stringify(request)) }),
+      this.call(calls.sendByEmail, request, { once: this.once.ofMessage("send", JSON.stringify(request)) }),
     );
   }
 
@@ -932,7 +932,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       aviso,
     } = await logged(
       "Erro ao enviar link de pagamento:",
-      this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
+      this.call(calls.sendPaymentLink, request, { once: this.once.ofMessage("charge", JSON.stringify(request)) }),
     );
     // The answer holds all charged documents: update the open one if it is among them.
     const own = pedidos.find(({ id }) => id === this.record.id);

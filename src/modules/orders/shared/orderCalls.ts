@@ -87,8 +87,8 @@ export function orderCalls(server: Server) {
           incluirImagens: Boolean(hasImages),
         })
       ).response ?? {},
-    sendReminder: (id: string) => server.call(calls.sendReminder, { id }, { once: once.of("reminder", id) }),
-    askReview: (id: string) => server.call(calls.sendReviewEmail, { id }, { once: once.of("review", id) }),
+    sendReminder: (id: string) => server.call(calls.sendReminder, { id }, { once: once.ofMessage("reminder", id) }),
+    askReview: (id: string) => server.call(calls.sendReviewEmail, { id }, { once: once.ofMessage("review", id) }),
 
     // --- What becomes of it
 

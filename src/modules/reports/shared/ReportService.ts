@@ -71,7 +71,7 @@ export class ReportService extends BaseService<ReportJson> {
 
   async sendByEmail(request: SendByEmailRequestJson): Promise<void> {
     const { email, subject, message, fileName, format, reportName, data = "" } = request;
-    const once = this.once.of(email, subject, message, fileName, format, reportName, digest(data));
+    const once = this.once.ofMessage(email, subject, message, fileName, format, reportName, digest(data));
     await this.call(calls.sendByEmail, request, { timeout: PATIENCE, once });
   }
 

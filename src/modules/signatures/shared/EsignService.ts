@@ -71,7 +71,7 @@ export class EsignService extends BaseCrudService<EnvelopeJson> {
     return this.call(
       calls.resend,
       { id, signerId, email, phone, channel, whatsappIntegrationId },
-      { once: this.keys.of("resend", signerId, channel, email, phone), skipDedup: true },
+      { once: this.keys.ofMessage("resend", signerId, channel, email, phone), skipDedup: true },
     );
   }
 

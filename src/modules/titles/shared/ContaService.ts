@@ -426,7 +426,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       whatsappWeb = [],
       falhas = [],
     } = await this.call(chargeCalls.sendPaymentLink, request, {
-      once: this.charges.of(channel, ...request.ids),
+      once: this.charges.ofMessage(channel, ...request.ids),
     });
     return { records: contasList, whatsappWeb, falhas };
   }

@@ -324,7 +324,7 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
   /** Idempotency key: a retry after a lost answer sends nothing twice; sending again later does. */
   async enviaEmailWhatsapp(to: Omit<EnviaEmailWhatsappRequestJson, "id">): Promise<EnviaEmailWhatsappResponseJson> {
     const { id } = this.record;
-    const once = this.once.of("send", id, ...Object.values(to).map(String));
+    const once = this.once.ofMessage("send", id, ...Object.values(to).map(String));
     const answer = await this.call(calls.enviaEmailWhatsapp, { id, ...to }, { timeout: LONG, once });
     once.renew();
     return answer;
