@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { useAppStore } from "@/core/stores/app";
-import { mostraEmissaoNf } from "./noteIssue";
+import { mostraEmissaoNf, whyNoNote } from "./noteIssue";
 
 function may(...permissions: string[]) {
   setActivePinia(createPinia());
@@ -26,4 +26,18 @@ it("offers a note only to who may issue one of what was sold", () => {
   const order: PedidoJson = { id: "1", tipo: "ped", situacao: "FECHADO", servicos: [{ id: "s1", total: 100 }] };
   expect(mostraEmissaoNf(order)).toBe(false);
   expect(mostraEmissaoNf({ ...order, produtos: [{ id: "p1" }] })).toBe(true);
+});
+
+it("offers the note of a bath alone, once the shampoo sold with it has its own", () => {
+  const order: PedidoJson = {
+    ...{ id: "1", tipo: "ped", situacao: "FECHADO", produtos: [{ id: "p1" }], servicos: [{ id: "s1", total: 90 }] },
+    ...{ nfceId: "n1", nfceNumero: 24, nfceSituacao: "AUTORIZADA" },
+  };
+  const reasons = (changes: PedidoJson = {}) =>
+    (["nfe", "nfce", "nfse"] as const).map((kind) => whyNoNote({ ...order, ...changes }, kind));
+  const reprint = 'O pedido já tem a NFC-e 24: nela, use "NF-e de reimpressão"';
+  expect(reasons()).toEqual([reprint, "O pedido já tem a NFC-e 24", ""]);
+  expect(reasons({ nfceSituacao: "CANCELADA" })).toEqual(["", "", ""]);
+  const both = { nfseId: "n2", nfseNumero: "9", nfseSituacao: "AUTORIZADA" };
+  expect(reasons(both)[2]).toBe("O pedido já tem a NFS-e 9");
 });
