@@ -27,6 +27,7 @@ const selling = [
   "vendas.pedido: consulta cria altera",
   // Whoever receives money is told of what the customer has paid already.
   "financeiro.carta_credito: consulta",
+  "financeiro.cashback: consulta",
 ];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */

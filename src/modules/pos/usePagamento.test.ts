@@ -3,6 +3,8 @@ import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { effectScope, nextTick, reactive } from "vue";
 import { CorvaneService } from "@/core/connector/CorvaneService";
+import { filterService } from "@/core/filters/FilterService";
+import { useConfigStore } from "@/core/stores/config";
 import { formOf } from "./paymentForms";
 import { FormaPagamentoService } from "./shared/FormaPagamentoService";
 import { type PagamentoProps, usePagamento } from "./usePagamento";
@@ -319,4 +321,18 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
   expect(props.tabelaPreco).toBe("aprazo");
   scope.stop();
   vi.useRealTimers();
+});
+
+it("tells what the customer can pay with, his letters and his cashback", async () => {
+  setActivePinia(createPinia());
+  useConfigStore().setConfig({ financeiro: { cashbackPercentual: 2 } });
+  vi.spyOn(FormaPagamentoService.prototype, "formasPagamentoDisponivelVenda").mockResolvedValue([]);
+  vi.spyOn(CorvaneService.prototype, "verificaConexao").mockResolvedValue(false);
+  const answers = { cartaCreditoList: [{ saldo: 93.1 }], cashbackList: [{ balance: 5.31 }] };
+  vi.spyOn(filterService, "call").mockResolvedValue(answers as never);
+  const { scope, payment } = begin({ subtotal: 80, pessoaId: "bia", inserePagamentosCallback: vi.fn() });
+  payment.start();
+  await vi.waitFor(() => expect([payment.credito.value, payment.cashback.value]).toEqual([93.1, 5.31]));
+  scope.stop();
+  vi.restoreAllMocks();
 });

@@ -45,12 +45,20 @@ interface Options {
 export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
   const corvane = new CorvaneService();
   const org = useAppStore().currentOrg.id;
-  const { formasPagamentos, combinada, credito, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis } =
-    usePaymentForms({
-      props,
-      corvane,
-      focusForm,
-    });
+  const {
+    formasPagamentos,
+    combinada,
+    credito,
+    cashback,
+    semFormas,
+    isWaiting,
+    noteKey,
+    getFormasPagamentoDisponiveis,
+  } = usePaymentForms({
+    props,
+    corvane,
+    focusForm,
+  });
   const state = reactive({
     loading: false,
     msgAguarde: "Aguarde...",
@@ -355,6 +363,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     formasPagamentos,
     combinada,
     credito,
+    cashback,
     semFormas,
     open,
     lancado,

@@ -1,6 +1,7 @@
 /** The payment methods of a sale as the dialog shows them: those it remembers at once, then those of the server. */
 import { nextTick, ref } from "vue";
 import { CartaCreditoService as letterCalls } from "#schema/cartacredito/carta_credito_calls.js";
+import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_cashback_calls.js";
 import type { CorvaneService } from "@/core/connector/CorvaneService";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell } from "@/core/dialogs/useWork";
@@ -93,6 +94,17 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
       credito.value = sum(cartaCreditoList.map(({ soTroca, saldo }) => (soTroca ? 0 : saldo)));
   }
 
+  /** Customers ask for what they have earned, and only the till can give it to them. */
+  const cashback = ref(0);
+  async function findCashback(): Promise<void> {
+    cashback.value = 0;
+    const { pessoaId } = props;
+    if (!pessoaId || !useConfigStore().config.financeiro?.cashbackPercentual) return;
+    const filter = { conditions: [{ fieldName: "personId", value: pessoaId }] };
+    const { cashbackList: [account] = [] } = await filterService.call(cashbackCalls.list, { filter });
+    if (pessoaId === props.pessoaId) cashback.value = account?.balance ?? 0;
+  }
+
   /** A charge belongs to one stored sale, and is money at once. */
   const mayCharge = () => props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
   async function read(): Promise<PaymentForm[]> {
@@ -120,6 +132,7 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     // Without an answer the usual method comes first.
     void findAgreement().catch(() => undefined);
     void findCredit().catch(() => undefined);
+    void findCashback().catch(() => undefined);
     // With cached methods the dialog works even if this call fails.
     await load.run(read, take, {
       lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
@@ -135,5 +148,14 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (props.modelValue !== false) focusFirst();
   }
 
-  return { formasPagamentos, combinada, credito, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
+  return {
+    formasPagamentos,
+    combinada,
+    credito,
+    cashback,
+    semFormas,
+    isWaiting,
+    noteKey,
+    getFormasPagamentoDisponiveis,
+  };
 }
