@@ -277,8 +277,8 @@ const cleanQuantity = (quantity: unknown): number => {
   return count;
 };
 
-/** Adds an item to the cart. Each size and colour has a line of its own. */
-export function withItem(
+/** Adds an item to the cart, of which as many have to be there: see `demandStock`. Each size and colour has a line of its own. */
+export function withUnchecked(
   context: Context,
   store: EcommerceJson,
   cart: PedidoJson,
@@ -323,12 +323,15 @@ export function withItem(
           imagemUrl: item.primaryMedia?.url,
         }),
       ];
-  const next = { ...cart, produtos };
-  const line = produtos.find(
-    (one) => one.produtoId === itemId && (one.variationProductId ?? "") === (variation?.productId ?? ""),
-  )!;
-  const short = shortages(context, store, next).get(line.id!);
-  if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome}: ${short.toLowerCase()}`);
+  return { ...cart, produtos };
+}
+
+/** Adds an item of which as many are there. */
+export function withItem(context: Context, store: EcommerceJson, cart: PedidoJson, wanted: Wanted): PedidoJson {
+  const next = withUnchecked(context, store, cart, wanted);
+  const line = next.produtos?.find((one) => !cart.produtos?.includes(one));
+  const short = line && shortages(context, store, next).get(line.id!);
+  if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${line.nome}: ${short.toLowerCase()}`);
   return next;
 }
 

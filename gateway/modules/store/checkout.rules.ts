@@ -50,7 +50,7 @@ import {
 } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
-import { changeCart, demandStock, lookAtCart, withItem, isPromised } from "./cart.ts";
+import { changeCart, demandStock, lookAtCart, withUnchecked, isPromised } from "./cart.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
@@ -497,7 +497,7 @@ rule(
         const pessoa = isValidCpf(cpfCnpj) || isValidCnpj(cpfCnpj) ? { cpfCnpj: onlyCpfCnpj(cpfCnpj) } : undefined;
         const cart = newCart(context, shop, { deviceId, pessoa, externalReference });
         if (deviceId || callbackUrl) keepVisit(context, cart.id!, { deviceId, callbackUrl });
-        changeCart(context, shop, cart.id!, (stored) =>
+        const filled = changeCart(context, shop, cart.id!, (stored) =>
           items.reduce((next, { productCode = "", serviceCode = "", quantity = 1 }) => {
             const product = productCode
               ? context.records(ProdutoSchema).first({ match: { codigoProduto: productCode } })
@@ -508,7 +508,7 @@ rule(
             const found = product ?? service;
             if (!found) throw notFound(`O item ${productCode || serviceCode} não está mais à venda.`);
             const parentId = product?.variation?.parentId;
-            return withItem(context, shop, next, {
+            return withUnchecked(context, shop, next, {
               itemId: parentId || found.id!,
               itemType: product ? "product" : "service",
               quantity: Number(quantity) || 1,
@@ -516,6 +516,7 @@ rule(
             });
           }, stored),
         );
+        demandStock(context, shop, filled);
         return cart.id;
       });
       return { pedidoId };
