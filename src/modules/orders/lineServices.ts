@@ -244,10 +244,10 @@ export class PedidoVinculadoService extends OrderList<PedidoVinculadoJson> {
 /** What happened to the lines; nobody writes it. */
 export class PedidoAlteracaoService extends BaseService<PedidoAlteracaoJson> {
   override findGridColumns: GridColumn[] = [
-    { name: "createdAt", caption: "Criado em", type: "datetime", width: 150 },
-    { name: "tipo", caption: "Tipo", width: 110 },
+    { name: "createdAt", caption: "Criado em", type: "datetime", width: 150, onCard: true },
+    { name: "tipo", caption: "Tipo", width: 110, onCard: true },
     { name: "referencia", caption: "Referência", width: "*", minWidth: 180, openRecordLink: true, onCard: "title" },
-    { name: "quantidade", caption: "Quantidade", type: "number", width: 110 },
+    { name: "quantidade", caption: "Quantidade", type: "number", width: 110, onCard: true },
     { name: "mudanca", caption: "Mudança", width: "*", minWidth: 160, onCard: true },
     { name: "userName", caption: "Usuário", width: 160, onCard: true },
   ];
