@@ -57,6 +57,21 @@ it("is done once, however often and however close together it is asked for", asy
   expect(stored()).toBe(2);
 });
 
+it("is done anew once what it had made was deleted", async () => {
+  let isGone = false;
+  const make = (answer: string) =>
+    once(new Context(store, { user: { id: "ana" }, orgId: "shop", requestId: "gone" }), {
+      content: ["Convert", { id: "quote" }],
+      run: work(answer),
+      mayWait: false,
+      finish: (made) => made,
+      isGone: () => isGone,
+    });
+  expect([await make("first"), await make("retry")]).toEqual([{ answer: "first" }, { answer: "first" }]);
+  isGone = true;
+  expect(await make("anew")).toEqual({ answer: "anew" });
+});
+
 it("is tried again after a refusal, which leaves nothing behind", async () => {
   const before = stored();
   const refused = () => {

@@ -96,6 +96,8 @@ export interface Work {
   mayWait: boolean;
   /** Converts the result into the answer that the caller gets. */
   finish: (answer: JsonObject) => JsonObject;
+  /** Whether what it had made was deleted since: who asks again wants it made anew. */
+  isGone?: (answer: JsonObject) => boolean;
 }
 
 async function runAndKeep(
@@ -165,7 +167,8 @@ export async function once(context: Context, work: Work): Promise<JsonObject> {
   while (running.has(key)) await running.get(key);
   tidy(store, org);
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
-  const isDoneAgain = kept?.rest === "again" && kept.content === content;
+  const isSame = kept?.content === content;
+  const isDoneAgain = isSame && (kept.rest === "again" || work.isGone?.(answerOf(store, kept) ?? {}));
   if (kept && !isDoneAgain) return repeat(store, kept, content);
   const result = runAndKeep(context, [org, id], content, work);
   running.set(

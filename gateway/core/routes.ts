@@ -148,6 +148,12 @@ function methodRoute(method: DescMethod): Route {
           return answerTo(action === "update" ? besideOthers(method, register!, kept, context) : kept);
         },
         mayWait: run?.constructor.name === "AsyncFunction",
+        isGone: (answer: JsonObject) =>
+          method.output.fields.some(({ jsonName, fieldKind, message }) => {
+            const made = fieldKind === "message" ? answer[jsonName] : undefined;
+            const id = isObject(made) && typeof made.id === "string" ? made.id : "";
+            return Boolean(id && store.get(message!.typeName, context.orgId, id)?.deletedAt);
+          }),
         finish(answer: JsonObject | Uint8Array) {
           // A thread has written the whole answer already.
           if (answer instanceof Uint8Array) return JSON.parse(new TextDecoder().decode(answer)) as JsonObject;
