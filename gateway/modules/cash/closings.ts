@@ -34,7 +34,7 @@ export function closeTurn(
     const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
     const left = findLeft(context, turn, counted);
-    const used = gatherCash(context, turn, left ? fromCents(left) : deAntes);
+    const used = gatherCash(context, turn, left ? fromCents(left) : deAntes, counted);
     findStayed(context, turn, counted);
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
     const last = context.records(MovimentoCaixaSchema).first({

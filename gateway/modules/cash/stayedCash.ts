@@ -42,8 +42,24 @@ export function setApart(context: Context, drawer: string, separadoPor: string):
       closings(context).update(closing.id!, { ...closing, separadoPor });
 }
 
+/**
+ * How much of a closing's cash a turn has not used yet, if so much is `said` to have stayed in the drawer. People may leave out what
+ * they have paid with it since: the count tells.
+ */
+function unusedOf(context: Context, turn: TurnoCaixaJson, said: Cents, counted: Cents): Cents {
+  const most = addCents(waitingIn(context, drawerOf(turn)).map(inHand));
+  const more = counted - mustHold(context, drawerOf(turn));
+  const [less, all] = [said - toCents(turn.usouDeAntes), said].map((one) => Math.max(0, Math.min(one, most)));
+  return Math.abs(more - all!) < Math.abs(more - less!) ? all! : less!;
+}
+
 /** Takes what lies in the drawer beside a turn into it, so that the turn counts all; answers how much of it waits in other closings. */
-export function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | undefined): Cents {
+export function gatherCash(
+  context: Context,
+  turn: TurnoCaixaJson,
+  deAntes: number | undefined,
+  { dinheiro }: FechamentoCaixaRapidoRequestJson,
+): Cents {
   const waiting = openQuestion(context, turn);
   if (waiting && deAntes === undefined)
     throw invalid(
@@ -51,7 +67,7 @@ export function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: numb
       "deAntes",
     );
   const drawer = drawerOf(turn);
-  const used = waiting ? useCounted(context, drawer, toCents(deAntes) - toCents(turn.usouDeAntes)) : 0;
+  const used = waiting ? useCounted(context, drawer, unusedOf(context, turn, toCents(deAntes), toCents(dinheiro))) : 0;
   carry(
     context,
     mustHold(context, drawer) - cashIn(context, turn),

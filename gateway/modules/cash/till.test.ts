@@ -174,6 +174,19 @@ it("makes no new money of the change that stays while its closing waits", async 
   expect(await closeTill(0)).toMatchObject({ diferenca: 0 });
 });
 
+it("takes what stayed in the drawer as it is said, with or without what was paid with it since", async () => {
+  for (const deAntes of [100, 70]) {
+    sell(`stayed ${deAntes}`, 100_00, "DINHEIRO");
+    const first = await closeTill(100);
+    await post("sangria", { valor: 30, caixaId: safe });
+    sell(`new ${deAntes}`, 10_00, "DINHEIRO");
+    const second = await closeTill(80, { deAntes });
+    expect([second.diferenca, second.veioDeAntes]).toEqual([0, 70]);
+    for (const { id } of [first, second]) await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe });
+    expect(cash()).toBe(0);
+  }
+});
+
 it("counts once what stayed in the drawer when the next shift typed its usual change", async () => {
   const before = inSafe();
   sell("14", 350_00, "DINHEIRO");
