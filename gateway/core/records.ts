@@ -1,6 +1,7 @@
 /** Repository for one kind of record of one company, typed by its message; registers and rules use it. */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { own, read_only } from "#schema/api/options_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { invalid, notFound } from "./errors.ts";
@@ -199,6 +200,22 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
    */
   update(id: string, record: T, { version = true } = {}): T {
     return this.write(id, readMessage(this.desc, record), this.entry(id).data, "UPDATE", version);
+  }
+
+  /**
+   * For records whose small steps make no versions: they belong to whoever has made the last version. Before somebody else
+   * changes the record, what that person has changed since gets its own, and true is answered: his change begins the next one.
+   */
+  endSteps(id: string): boolean {
+    const { store, kind, org, author } = this;
+    const [last] = store.versions(kind, org, id, 1);
+    if (!last || last.userId === author.id) return false;
+    const { data } = this.entry(id);
+    const { updatedAt } = (data.fields ?? data) as { updatedAt?: string };
+    const before = { id: last.userId, name: last.userName };
+    if (!isDeepStrictEqual(last.data, data))
+      store.put(kind, org, { id, data }, { action: "UPDATE", author: before, at: updatedAt });
+    return true;
   }
 
   /** Soft delete; `restore` brings the record back. */

@@ -19,11 +19,12 @@ export function changeQuotation(
   return context.transaction(() => {
     const quotation = quotations(context).get(id ?? "");
     const changed = change(quotation);
+    if (changed === quotation) return shownQuotation(context, quotation);
+    const records = quotations(context);
+    const isOther = records.endSteps(quotation.id!);
     return shownQuotation(
       context,
-      changed === quotation
-        ? quotation
-        : quotations(context).update(quotation.id!, settledQuotation(changed), { version }),
+      records.update(quotation.id!, settledQuotation(changed), { version: version || isOther }),
     );
   });
 }

@@ -27,7 +27,7 @@ import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { makePurchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
+import { changePurchaseOrder, makePurchaseOrders, purchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
 
 let companies: TestCompanies;
 let shop: Context;
@@ -125,6 +125,27 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
   expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 120, custoMedio: 10.208333 });
   shop.records(NfeSchema).remove(note.id!);
+});
+
+it("the history names whoever has changed a price, also after a colleague has saved the order", async () => {
+  const id = order.id!;
+  const [item] = order.items!;
+  const bia = new Context(companies.store, { user: { ...shop.user, id: "bia", name: "Bia" }, orgId: "shop" });
+  const save = (notes: string) => changePurchaseOrder(shop, id, (stored) => ({ ...stored, notes }));
+  const price = (unitPrice: number) =>
+    changePurchaseOrder(bia, id, (stored) => ({ ...stored, items: [{ ...item, unitPrice }] }), { version: false });
+  price(12);
+  price(14);
+  save("Entregar cedo");
+  const told = purchaseOrders(shop)
+    .versions(id)
+    .map(({ userName, data }) => [userName, (data as PurchaseOrderJson).items![0]!.unitPrice]);
+  expect(told).toEqual([
+    [shop.user.name, 14],
+    ["Bia", 14],
+    ["Bia", 12],
+    [shop.user.name, 10],
+  ]);
 });
 
 it("a receipt behind its note brings only what the note did not", async () => {

@@ -179,7 +179,9 @@ export function changePurchaseOrder(
     if (changed === order) return order;
     const isSame = isAlike(contentsOf(changed), contentsOf(order));
     const createdByName = isSame ? order.createdByName : writersOf(context, order.createdByName);
-    return purchaseOrders(context).update(order.id!, settledOrder({ ...changed, createdByName }), { version });
+    const records = purchaseOrders(context);
+    const isOther = records.endSteps(order.id!);
+    return records.update(order.id!, settledOrder({ ...changed, createdByName }), { version: version || isOther });
   });
 }
 
