@@ -11,7 +11,7 @@ import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechame
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayText, startOf } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
@@ -274,6 +274,42 @@ it("who rounds down what is due today pays that, and no part of what he has owed
   expect(await launched(bank, 295, "SIM")).toBe("done");
   expect([old, now].map((id) => titles(ana).get(id).totalPago ?? 0)).toEqual([0, 295]);
   removeTitle(ana, titles(ana).get(old));
+});
+
+it.each([
+  ["her own Pix", "Cida Moreira", [21.4], "PIX RECEBIDO CIDA MOREIRA"],
+  ["one for the whole week", "Zilda Quintanilha", [22.13, 16.34], "PIX RECEBIDO ZILDA QUINTANILHA"],
+  ["her son's", "Neide Rabelo", [34.7], "PIX RECEBIDO LUCAS RABELO"],
+])("what was sent for a debt that a neighbour then paid again in cash is her credit: %s", async (_, name, owed, text) => {
+  const bank = makeBank();
+  const pessoaId = ana.records(PersonSchema).create({ name }).id!;
+  const debts = owed.map((valor) => owe("rec", name, valor, { pessoaId }));
+  for (const debt of debts) dateBack(ana, debt, startOf(ago(12)));
+  const sent = sum(owed);
+  await bank.says([10, sent, text]);
+  debts.forEach((debt, place) =>
+    bookPayment(ana, debt, { id: newId(), situacao: "EFETIVADO", valor: owed[place]!, tipoPagamento: "DINHEIRO" }),
+  );
+  expect(await launched(bank, sent)).toMatch(/pagou duas vezes/);
+  expect(await launched(bank, sent, "SIM")).toBe("done");
+  expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoaId } })?.saldo).toBe(sent);
+});
+
+it("a payout from which a machine's rent was taken pays what was due by then, rather than what was sold later", async () => {
+  const bank = makeBank();
+  const sold = { tipoPagamento: "CARTAO DEBITO" };
+  const sales = [
+    [50.38, 27, 25],
+    [63.04, 27, 25],
+    [65.5, 24, 23],
+  ].map(([valor, soldAgo, dueAgo]) => {
+    const id = owe("rec", "Maquininha Jequitibá", valor!, { ...sold, vencimento: startOf(ago(dueAgo!)) });
+    dateBack(ana, id, startOf(ago(soldAgo!)));
+    return id;
+  });
+  await bank.says([25, 63.52, "MAQUININHA JEQUITIBA PAG DEBITO"]);
+  expect(await launched(bank, 63.52)).toMatch(/^MESMO_DINHEIRO: [^\n]*113,42 em aberto/);
+  expect([await launched(bank, 63.52, "SIM"), isPaid(sales[2]!)]).toEqual(["done", false]);
 });
 
 it("who has paid twice gets all of it back and owes nothing again, though a fine had been taken from it", async () => {

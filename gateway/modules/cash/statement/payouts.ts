@@ -507,6 +507,8 @@ export const ofCards: Recogniser = (asked) => {
   if (isMore) return asked.paid > owedIn(sales) ? paysMore(asked, sales) : paysPart(asked, sales);
   if (inAll) return { ...paysPart(asked, sales), agree: () => payShare(asked, payout) };
   return {
+    // What hardly fits comes after what the company owes by then.
+    doubt: Math.max(3, payout.doubt),
     question: questionAbout(asked, payout),
     about: [
       ...[...sales, ...bills, ...(other ? [other] : [])].map(idOf),

@@ -4,6 +4,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -29,16 +30,41 @@ import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
-import { knownIn, maybeIn, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
+import { knownIn, knownPeople, maybeIn, ofSender } from "./people.ts";
+import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
 
+/** The debts of this amount that somebody has paid in cash in one go: the line's sender, or whose family had sent it while they were open. */
+function paidInCash(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { data = "", descricao = "", valor } = line;
+  const pessoaNome = knownPeople(context, [descricao]);
+  if (!pessoaNome.length) return undefined;
+  const paid = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { pessoaNome, tipoPagamento: "DINHEIRO", source: "TITULO" },
+      conditions: around([data], AGAIN_DAYS),
+    })
+    .filter((one) => isStanding(one) && one.pessoaId);
+  const atOnce = Map.groupBy(paid, ({ pessoaId, createdAt }) => `${pessoaId} ${dayOf(createdAt!)}`);
+  const fitting = [...atOnce.values(), ...paid.map((one) => [one])].filter(
+    (own) => toCents(sum(own.map((one) => one.valor))) === toCents(valor),
+  );
+  const wasOpen = ({ sourceId = "", createdAt }: MovimentoCaixaJson) =>
+    dayOf(titles(context).find(sourceId)?.createdAt ?? data) <= dayOf(data) && dayOf(createdAt!) >= dayOf(data);
+  const [own] = ofSender(context, line, fitting, ([first]) => first!.pessoaNome);
+  const payment =
+    own ?? fitting.find((one) => isFamilyNamedIn(descricao, one[0]!.pessoaNome) && one.every((part) => wasOpen(part)));
+  return payment?.[0];
+}
+
 /** What the line's sender has paid already, if he has sent as much a second time. */
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const found = standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
-  return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
+  const here = ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
+  return here ?? paidInCash(context, line);
 }
 
 /** How banks call a cheque without funds, shortened as they like. */
