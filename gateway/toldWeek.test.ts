@@ -84,6 +84,19 @@ it("what somebody without a name has taken along, and a later customer's cash pa
   ]);
 });
 
+it("cash for a supplier's driver isn't told of the cashier any more, once the owner has said which bill it has paid", async () => {
+  const jussara = hire("Jussara", "cashier");
+  await sell(jussara);
+  for (const [valor, motivo] of Object.entries({ 103.2: "Leite", 64.8: "Sacos" }))
+    await post(jussara, "/fechamento-caixa/sangria", { valor: Number(valor), motivo });
+  expect(toldOf("Jussara")).toEqual(["Jussara: R$ 168,00 em devoluções, descontos e retiradas hoje"]);
+  const conta = { tipo: "pag", descricao: "Leite", valor: 103.2, vencimento: new Date().toISOString() };
+  const { contas } = await post<{ contas: { id: string } }>(boss, "/contas", { contas: conta });
+  const pagamento = { formaPagamentoId: "cash", valor: 103.2 };
+  await post(boss, "/contas/add-pagamento", { id: contas.id, pagamento, withdrawnBefore: true });
+  expect(toldOf("Jussara")).toEqual(["Jussara: R$ 64,80 em devoluções, descontos e retiradas hoje"]);
+});
+
 it("a little on each day calls nobody at once, but stands in the word of the week", async () => {
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"] });

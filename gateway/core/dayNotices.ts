@@ -5,7 +5,7 @@
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../src/core/format/numbers.ts";
-import { startOf, today } from "../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../src/core/money/days.ts";
 import { addDays } from "../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
 import { isSharedDevice } from "./access/session.ts";
@@ -203,6 +203,35 @@ export function tellOfDay(
   };
   for (const { id = "" } of isByCode ? [user] : audienceOf(context, definition))
     if (isByCode || id !== user.id) tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
+}
+
+/** What was told of a colleague turned out well, as one of those who were told says: it no longer adds up, on its day and in the word of the week. */
+export function takeBackTold(
+  context: Context,
+  { what, amount, userId, at }: Pick<DayEntry, "what" | "amount"> & { userId: string; at: string },
+): void {
+  const reader = context.caller.user?.id;
+  const line = shorten(inOneLine(`${what}, ${formataDinheiro(fromCents(amount))}`));
+  const notices = context.records(NotificationSchema);
+  const told = notices
+    .list({ conditions: between("createdAt", startOf(dayOf(at)), startOf(addDays(dayOf(at), 1))) })
+    .filter(
+      ({ data, body = "" }) => String(data?.daySumOf).split(" ")[1] === userId && body.split("\n").includes(line),
+    );
+  if (reader === userId || !told.some((notice) => notice.userId === reader)) return;
+  for (const notice of told) {
+    const { cents, quiet, told: called, by, of } = notice.data!;
+    const [left, still] = [Number(cents) - amount, Math.max(0, Number(quiet) - amount)];
+    const lines = notice.body!.split("\n");
+    if (left <= 0) notices.remove(notice.id!);
+    else
+      saveNotice(context, {
+        ...notice,
+        title: `${String(by)}: ${formataDinheiro(fromCents(left))} ${String(of)} hoje`,
+        body: lines.toSpliced(lines.indexOf(line), 1).join("\n"),
+        data: { ...notice.data, cents: left, quiet: still, told: Math.min(Number(called), still) },
+      });
+  }
 }
 
 /**

@@ -280,20 +280,23 @@ it.each([
   ["her own Pix", "Cida Moreira", [21.4], "PIX RECEBIDO CIDA MOREIRA"],
   ["one for the whole week", "Zilda Quintanilha", [22.13, 16.34], "PIX RECEBIDO ZILDA QUINTANILHA"],
   ["her son's", "Neide Rabelo", [34.7], "PIX RECEBIDO LUCAS RABELO"],
-])("what was sent for a debt that a neighbour then paid again in cash is her credit: %s", async (_, name, owed, text) => {
-  const bank = makeBank();
-  const pessoaId = ana.records(PersonSchema).create({ name }).id!;
-  const debts = owed.map((valor) => owe("rec", name, valor, { pessoaId }));
-  for (const debt of debts) dateBack(ana, debt, startOf(ago(12)));
-  const sent = sum(owed);
-  await bank.says([10, sent, text]);
-  debts.forEach((debt, place) =>
-    bookPayment(ana, debt, { id: newId(), situacao: "EFETIVADO", valor: owed[place]!, tipoPagamento: "DINHEIRO" }),
-  );
-  expect(await launched(bank, sent)).toMatch(/pagou duas vezes/);
-  expect(await launched(bank, sent, "SIM")).toBe("done");
-  expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoaId } })?.saldo).toBe(sent);
-});
+])(
+  "what was sent for a debt that a neighbour then paid again in cash is her credit: %s",
+  async (_, name, owed, text) => {
+    const bank = makeBank();
+    const pessoaId = ana.records(PersonSchema).create({ name }).id!;
+    const debts = owed.map((valor) => owe("rec", name, valor, { pessoaId }));
+    for (const debt of debts) dateBack(ana, debt, startOf(ago(12)));
+    const sent = sum(owed);
+    await bank.says([10, sent, text]);
+    debts.forEach((debt, place) =>
+      bookPayment(ana, debt, { id: newId(), situacao: "EFETIVADO", valor: owed[place]!, tipoPagamento: "DINHEIRO" }),
+    );
+    expect(await launched(bank, sent)).toMatch(/pagou duas vezes/);
+    expect(await launched(bank, sent, "SIM")).toBe("done");
+    expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoaId } })?.saldo).toBe(sent);
+  },
+);
 
 it("a payout from which a machine's rent was taken pays what was due by then, rather than what was sold later", async () => {
   const bank = makeBank();

@@ -7,6 +7,7 @@ import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
+import { takeBackTold } from "../../../core/dayNotices.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { pick } from "../../../core/pick.ts";
@@ -152,6 +153,8 @@ function paidWith(context: Context, title: ContasJson, payment: Payment, taken: 
     ...pick(then, ["competence", "createdAt"]),
     turnoId: then.turnoId ?? "",
   });
+  if (userId)
+    takeBackTold(context, { what: taken.descricao!, amount: -toCents(taken.valor), userId, at: taken.createdAt! });
   const { turnoId = "", gaveta = "", competence, createdAt } = undone;
   const change = -toCents(taken.valor) - paidBy(title, payment);
   const back = change ? changeOf(context, taken, change) : undefined;
