@@ -17,6 +17,7 @@ import {
   stepType,
   waitBetween,
 } from "../../../src/modules/marketing/shared/automationSteps.ts";
+import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { invalid } from "../../core/errors.ts";
@@ -296,6 +297,7 @@ function creativeFor(
     tags: ["automacao"],
     htmlContent: channel === "email" ? `<p>${escapeHtml(text).replaceAll("\n", "<br>")}</p>` : "",
     textContent: channel === "email" ? "" : text,
+    variables: variablesIn(text),
   };
   const records = context.records(CreativeSchema);
   const known = campaign?.creativeId ? records.find(campaign.creativeId) : undefined;
