@@ -525,6 +525,23 @@ it("a refund by card is taken from a later payout once its sale was due, though 
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("what the card company debits for a sale that came back is found, though it gives back the high fee of ten instalments paid at once", async () => {
+  const bank = testBank({ call: (_, ...asked) => ask(...asked) }, ana);
+  const at = { nome: "Em 10x", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 11 };
+  const { id: formaPagamentoId = "" } = ana.records(PaymentMethodSchema).create(at);
+  const id = await sell(1, 999, { payments: [{ formaPagamentoId, valorPago: 999, numeroParcelas: 10 }] });
+  const paid = order(id).pagamentos![0]!.id!;
+  for (const { id: part } of titles(ana)
+    .list({ match: { origem: "PEDIDO" } })
+    .filter((one) => one.origemId!.includes(paid)))
+    bookPayment(ana, part!, { caixaId: bank.caixaId });
+  await back(id, 1, "asPaid");
+  await bank.says([0, -889.11, "MAQUININHA CANCELAMENTO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/889,11 que voltaram a clientes: Devolução/);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -1]);
+});
+
 it("a refund by a delivery app lowers what it owes, since its payout of the week has not come", async () => {
   const { id: caixaId = "" } = ana.records(CaixaSchema).create({ nome: "Banco do aplicativo" });
   const app = { nome: "Aplicativo", tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: true, taxaAdm: 12 };

@@ -13,7 +13,7 @@ import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from
 import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
-import { loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
+import { feeBehind, loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
 import { lowerPayable, soldFor, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { foundAs } from "../shared/fit.ts";
@@ -90,6 +90,8 @@ const MISSING = 8;
 const NEAR_DAYS = 3;
 /** Of what they pay months ahead, they keep more. */
 const MOST_KEPT_AHEAD = 20;
+/** Each instalment's fee is rounded here, and only their sum there. */
+const ROUNDED = 10;
 /** Credit cards are paid out after a month and a weekend. */
 const PAYOUT_DAYS = 40;
 
@@ -108,6 +110,8 @@ interface Money {
   usual?: number;
   /** The most that it may keep, in percent. */
   most?: number;
+  /** What it had kept of a sale that went back. */
+  feeBehind: (refund: MovimentoCaixaJson) => Cents;
 }
 
 /** Begins the ids of what a company has kept of the titles that the line pays. */
@@ -137,15 +141,18 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
 }
 
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
-function doubtOfFee({ usual, most = MOST_KEPT }: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
+function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
+  const { usual, most = MOST_KEPT } = money;
   // They round each fee otherwise, and may give back that of what went back.
   const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
   if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
   const whole = owedIn(sales) + backIn(refunds);
-  // What goes back may go without its fee.
-  const least = -feeIn(sales) - (backIn(refunds) * MOST_KEPT) / 100;
-  if (kept < least || kept > (whole * most) / 100) return undefined;
+  // What goes back may go without its fee, which is high where many instalments were paid at once.
+  const more = -kept - feeIn(sales);
+  const feesBack = () => addCents(refunds.map((one) => money.feeBehind(one) + ROUNDED));
+  if (more > (backIn(refunds) * MOST_KEPT) / 100 && more > feesBack()) return undefined;
+  if (kept > (whole * most) / 100) return undefined;
   if (usual !== undefined) return (300 * Math.abs(kept - usual * whole)) / whole;
   // Who keeps next to nothing has rather paid a sale more.
   return UNKNOWN_FEE + (100 * Math.abs(kept)) / whole + (!refunds.length && -2 * kept > feeIn(sales) ? MISTYPED : 0);
@@ -362,7 +369,7 @@ function sinceRefund(
 }
 
 function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
-  const money: Money = { come: toCents(line.valor) };
+  const money: Money = { come: toCents(line.valor), feeBehind: (refund) => feeBehind(context, refund) };
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
     const back = isTheirs
@@ -397,6 +404,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const isAhead = /\bantecipa/.test(wordsOf(line));
   const money: Money = {
     come: toCents(line.valor),
+    feeBehind: (refund) => feeBehind(context, refund),
     ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usuallyKept(context, line) }),
   };
   const refunds = refundsByCard(context, line);

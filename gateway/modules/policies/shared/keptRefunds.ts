@@ -1,7 +1,7 @@
 /** Refunds of sales by card that their acquirer takes from another payout at once, though the coming instalments were lowered for them. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { fromCents, proportion, share, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
 import { movementFacts, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
@@ -11,16 +11,26 @@ import { isBooked } from "../../titles/shared/debt.ts";
 import { keepTitle, titles } from "../../titles/shared/titles.ts";
 import { returns } from "./returns.ts";
 
-/** The titles that this refund has lowered or cancelled, as long as none of them was paid since: then their amounts have told who was right. */
-export function loweredBy(
-  context: Context,
-  { sourceId = "", sourceKey = "", createdAt = "" }: MovimentoCaixaJson,
-): ContasJson[] {
-  const { vendaId = "", numero } = returns(context).find(sourceId) ?? {};
-  const order = orders(context).find(vendaId);
+/** The titles by which the acquirer pays for what this refund gives back. */
+function owedBehind(context: Context, { sourceId = "", sourceKey = "" }: MovimentoCaixaJson): ContasJson[] {
+  const order = orders(context).find(returns(context).find(sourceId)?.vendaId ?? "");
   const payment = order?.pagamentos?.find(({ id }) => sourceKey.includes(`:${id}:`));
   const origemId = payment ? titleKeys(payment) : [];
-  const owed = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
+  return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
+}
+
+/** What he keeps of so much of the sale, as the register expects it. */
+export function feeBehind(context: Context, refund: MovimentoCaixaJson): Cents {
+  const owed = owedBehind(context, refund).filter(({ valorVendido }) => valorVendido);
+  const sold = toCents(sum(owed.map(({ valorVendido }) => valorVendido)));
+  return sold ? proportion(-toCents(refund.valor), sold - toCents(sum(owed.map(({ valor }) => valor))), sold) : 0;
+}
+
+/** The titles that this refund has lowered or cancelled, as long as none of them was paid since: then their amounts have told who was right. */
+export function loweredBy(context: Context, refund: MovimentoCaixaJson): ContasJson[] {
+  const { sourceId = "", createdAt = "" } = refund;
+  const { numero } = returns(context).find(sourceId) ?? {};
+  const owed = owedBehind(context, refund);
   if (owed.some(({ pagamentos = [] }) => pagamentos.some((one) => isBooked(one) && one.dataHora! > createdAt)))
     return [];
   const cancelled = owed.filter(({ motivoCancelamento }) => motivoCancelamento === `Devolução nº ${numero}`);
