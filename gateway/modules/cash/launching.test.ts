@@ -432,6 +432,18 @@ it("a sale or debt of just this amount is asked about whoever has paid it, and p
   expect([orders(ana).get(sale).situacao, isPaid(debt), bank.balance()]).toEqual(["FECHADO", true, 212_11]);
 });
 
+it("a bill that a customer's wife pays once more is his credit, and no sale", async () => {
+  const bank = makeBank();
+  const bill = owe("rec", "Auto Center Juruá Ltda", 696.9);
+  await bank.says([5, 696.9, "LIQ COBRANCA AUTO CENTER JURUA"], [4, 696.9, "PIX RECEBIDO MARLI TENDAL"]);
+  const itens = await bank.suggests();
+  await bank.call("conciliar", { itens: itens.filter(({ contaId }) => contaId === bill) });
+  expect(await launched(bank, 696.9)).toMatch(/Juruá Ltda já pagou R\$.696,90 em .+ paga por outra pessoa/);
+  expect(await launched(bank, 696.9, "SIM")).toBe("done");
+  const letter = ana.records(CartaCreditoSchema).first({ match: { "pessoa.nome": "Auto Center Juruá Ltda" } });
+  expect([isPaid(bill), letter?.saldo]).toEqual([true, 696.9]);
+});
+
 it("who pays for a relative or a friend pays no part of his own debts, and no money comes twice", async () => {
   const bank = makeBank();
   const own = owe("rec", "Neusa Prado", 400);

@@ -20,6 +20,7 @@ import {
   ofLetter,
   ofReturn,
   paidAhead,
+  paidByTwo,
   paidTwice,
   theOtherWay,
   thereAndBack,
@@ -69,6 +70,7 @@ const incoming: Weighed = [
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
   [HARDLY + 5, ofBroughtDebts],
+  [HARDLY + 6, paidByTwo],
 ];
 
 const outgoing: Weighed = [

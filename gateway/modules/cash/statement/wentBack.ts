@@ -8,6 +8,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
@@ -30,11 +31,15 @@ import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
-import { knownIn, knownPeople, maybeIn, ofSender } from "./people.ts";
+import { knownIn, knownPeople, maybeIn, namesSomebody, ofSender } from "./people.ts";
 import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
+
+/** As much as the line's money that has come lately. */
+const paidAlike = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
 
 /** The debts of this amount that somebody has paid in cash in one go: the line's sender, or whose family had sent it while they were open. */
 function paidInCash(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
@@ -62,8 +67,9 @@ function paidInCash(context: Context, line: ExtratoLancamentoJson): MovimentoCai
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
 function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
-  const found = standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
-  const here = ofSender(context, line, found, ({ pessoaNome }) => pessoaNome).find(({ pessoaId }) => pessoaId);
+  const here = ofSender(context, line, paidAlike(context, line), ({ pessoaNome }) => pessoaNome).find(
+    ({ pessoaId }) => pessoaId,
+  );
   return here ?? paidInCash(context, line);
 }
 
@@ -407,19 +413,26 @@ export const cashByBank: Recogniser = (asked) => {
   });
 };
 
+const isTwice = (asked: Asked, before: MovimentoCaixaJson, why: string): SameMoney => ({
+  question: `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}${why}, e o dinheiro fica como crédito do cliente.`,
+  about: [before.id],
+  agree: () =>
+    asked.match({ contaId: letterFor(asked.context, before.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
+});
+
 /** As much as whom the line names has paid lately, though he owes nothing more. */
 export const paidTwice: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const before = paidBefore(context, line);
-  return (
-    before && {
-      question:
-        `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}, e nada mais está em aberto:` +
-        " pagou duas vezes, e o dinheiro fica como crédito do cliente.",
-      about: [before.id],
-      agree: () => asked.match({ contaId: letterFor(context, before.pessoaId!, line.valor!, "Pago duas vezes") }),
-    }
-  );
+  const before = paidBefore(asked.context, asked.line);
+  return before && isTwice(asked, before, ", e nada mais está em aberto: pagou duas vezes");
+};
+
+/** A stranger sends just what a customer's bill has cost: his wife has paid it as well. What several people have paid is a price. */
+export const paidByTwo: Recogniser = (asked) => {
+  const { context, line, pessoaId } = asked;
+  const [before, ...others] = paidAlike(context, line);
+  if (!before?.pessoaId || others.length || pessoaId || namesSomebody(context, line.descricao)) return undefined;
+  const bill = before.source === "TITULO" && titles(context).find(before.sourceId ?? "");
+  return bill && !isOperators(bill) ? isTwice(asked, before, ": a mesma conta foi paga por outra pessoa") : undefined;
 };
 
 /** How long people think about what they were offered. */
