@@ -1,13 +1,12 @@
 /** The payment methods of a sale as the dialog shows them: those it remembers at once, then those of the server. */
 import { nextTick, ref } from "vue";
-import { CartaCreditoService as letterCalls } from "#schema/cartacredito/carta_credito_calls.js";
 import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_cashback_calls.js";
 import type { CorvaneService } from "@/core/connector/CorvaneService";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell } from "@/core/dialogs/useWork";
 import { filterService } from "@/core/filters/FilterService";
-import { sum } from "@/core/money/money";
 import { useConfigStore } from "@/core/stores/config";
+import { customerCredit } from "@/modules/titles/shared/customerCredit";
 import type { PagamentoProps } from "./pagamentoProps";
 import { formOf, type PaymentForm, readForms, renewForms } from "./paymentForms";
 import { FormaPagamentoService } from "./shared/FormaPagamentoService";
@@ -79,19 +78,13 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value && !isTyped()) void nextTick(focusFirst);
   }
 
-  /** What the customer can pay with his letters, such as money that he has sent twice. Those for exchanges pay for these alone. */
   const credito = ref(0);
   async function findCredit(): Promise<void> {
     credito.value = 0;
     const { pessoaId } = props;
     if (!pessoaId) return;
-    const conditions = [
-      { fieldName: "pessoa.id", value: pessoaId },
-      { fieldName: "situacao", value: "ABERTA" },
-    ];
-    const { cartaCreditoList = [] } = await filterService.call(letterCalls.list, { filter: { conditions } });
-    if (pessoaId === props.pessoaId)
-      credito.value = sum(cartaCreditoList.map(({ soTroca, saldo }) => (soTroca ? 0 : saldo)));
+    const found = await customerCredit(pessoaId);
+    if (pessoaId === props.pessoaId) credito.value = found;
   }
 
   /** Customers ask for what they have earned, and only the till can give it to them. */
