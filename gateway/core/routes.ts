@@ -152,7 +152,9 @@ function methodRoute(method: DescMethod): Route {
           method.output.fields.some(({ jsonName, fieldKind, message }) => {
             const made = fieldKind === "message" ? answer[jsonName] : undefined;
             const id = isObject(made) && typeof made.id === "string" ? made.id : "";
-            return Boolean(id && store.get(message!.typeName, context.orgId, id)?.deletedAt);
+            // Visitors have no company of their own.
+            const { orgId } = context.caller;
+            return Boolean(id && orgId && store.get(message!.typeName, orgId, id)?.deletedAt);
           }),
         finish(answer: JsonObject | Uint8Array) {
           // A thread has written the whole answer already.
