@@ -65,7 +65,7 @@ export default defineModule({
       right: "financeiro.carta_credito",
       group: "finance",
       description: "Crédito de clientes para usar em compras",
-      searchText: "devolução vale troca",
+      searchText: "devolução vale presente troca",
       when: hasFinance,
       load: () => import("./CartaCredito.vue"),
     }),

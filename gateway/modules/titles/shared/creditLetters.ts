@@ -85,6 +85,13 @@ type Payer = { id?: string; nome?: string };
 /** Whether the user has the letter in his hands: he has just issued it, such as for goods that are being exchanged. */
 export const hasIssued = (context: Context, letter: CartaCreditoJson): boolean => isOwnToday(context, letter);
 
+/** Answers as if it did not exist, since numbers are easy to guess. */
+const notTheirs = () => invalid("Esta carta de crédito não existe ou não é deste cliente.", "cartaCreditoId");
+
+/** A letter pays for its holder alone, but one that was bought, such as a gift, for whoever brings its code. */
+const paysFor = ({ pessoa, formaPagamentoId }: CartaCreditoJson, personId: string | undefined): boolean =>
+  pessoa?.id === personId || Boolean(formaPagamentoId);
+
 interface Paid {
   amount: Cents;
   /** The sale or title that is paid. */
@@ -104,8 +111,10 @@ export function letterOf(
   const named = reference?.trim() ?? "";
   const letter = findLetter(context, named || ownLetter(context, payer));
   // `spendLetter` refuses a wrong one.
-  if (!letter || letter.pessoa?.id !== payer?.id) return named;
-  if (letter.codigo !== named.toUpperCase() && !hasIssued(context, letter)) {
+  if (!letter || !paysFor(letter, payer?.id)) return named;
+  const isShown = letter.codigo === named.toUpperCase();
+  if (!isShown && letter.pessoa?.id !== payer?.id) throw notTheirs();
+  if (!isShown && !hasIssued(context, letter)) {
     const amount = formataDinheiro(fromCents(paid.amount));
     const reason = `Informe o código da carta de crédito, que está com o cliente. Sem ele, usar ${amount} precisa de liberação.`;
     demandConsent(context, { credit: "letter", personId: letter.pessoa!.id!, reason, ...paid });
@@ -168,7 +177,7 @@ interface LetterUse {
   /** Id, code or number. */
   reference: string;
   amount: Cents;
-  /** The payer, who can only use his own letters. Without it, the letter is used in its own screen. */
+  /** The payer, with a letter that `letterOf` allowed him. Without it, the letter is used in its own screen. */
   personId?: string;
   /** Idempotency key, such as the payment's id: the same use is booked once. */
   key?: string;
@@ -181,10 +190,7 @@ export function spendLetter(
   if (amount <= 0) throw invalid("Informe o valor a usar da carta de crédito.", "valor");
   return context.transaction(() => {
     const letter = findLetter(context, reference);
-    // Answer as if it did not exist, since numbers are easy to guess.
-    if (!letter || (personId !== undefined && letter.pessoa?.id !== personId)) {
-      throw invalid("Esta carta de crédito não existe ou não é deste cliente.", "cartaCreditoId");
-    }
+    if (!letter || (personId !== undefined && !paysFor(letter, personId))) throw notTheirs();
     if (letter.historico?.some(({ id }) => id === key)) return letter;
     const left = toCents(letter.saldo) - amount;
     if (letter.situacao === "CANCELADA")
@@ -197,7 +203,7 @@ export function spendLetter(
     // After an exchange, the customer may never have seen the letter itself.
     const origin = letter.origem === "DEVOLUCAO" ? `, da devolução nº ${letter.origemNumero}` : "";
     const credit = `da sua carta de crédito nº ${letter.numero}${origin}`;
-    const isTold = Boolean(personId) && tellCreditUsed(context, personId!, credit, amount, fromCents(left));
+    const isTold = Boolean(personId) && tellCreditUsed(context, letter.pessoa!.id!, credit, amount, fromCents(left));
     const isExchange = !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
     const { user } = context.caller;
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.

@@ -102,6 +102,16 @@ it("spends a credit letter up to its balance, for its holder alone, and gives ba
   expect(balance()).toBe(before);
 });
 
+it("a letter that was bought, such as a gift, pays for whoever brings its code", () => {
+  const [mother, daughter] = [newPerson("Gilda"), newPerson("Helô")];
+  const gift = issueLetter(context, { pessoa: { id: mother.id, nome: "Gilda" }, valor: 150, formaPagamentoId: "pix" });
+  const [debt] = sale("gift", daughter.id);
+  for (const known of [gift.id, String(gift.numero)])
+    expect(() => bookPayment(context, debt.id!, { valor: 20, cartaCreditoId: known })).toThrow("não é deste cliente");
+  bookPayment(context, debt.id!, { valor: 20, cartaCreditoId: gift.codigo!.toLowerCase() });
+  expect(findLetter(context, gift.id!)).toMatchObject({ saldo: 130 });
+});
+
 it("cashback can be spent until the end of the day on which it expires", () => {
   context.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackDiasExpira: 10 } }, "loja");
   const { personId } = creditCashback(
