@@ -20,6 +20,7 @@ import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
+import { notePaper } from "../orders/shared/copies.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { deliverXmls } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -221,6 +222,7 @@ rule(PedidoService.method.dfeDanfe, async ({ id = "", tipo, format }, context) =
   const noteId = noteOn(order, tipo === "nfce" ? "nfce" : "nfe").id;
   if (!noteId) throw invalid("Este pedido não tem nota para imprimir.");
   const note = notes(context).get(noteId);
+  notePaper(context, order);
   if (format === "DANFE_FORMAT_PDF")
     return { response: { pdfBase64: Buffer.from((await danfePdf(context, note)).content).toString("base64") } };
   return { response: await reportAnswer(context, { modulo: reportKey(note), data: danfeData(context, note) }) };

@@ -55,6 +55,12 @@ const habits = {
     of: "das contas de mesa",
     percent: 10,
   },
+  // It may serve the next customer, who buys the same and is entered nowhere.
+  copied: {
+    what: "Comprovantes de vendas em dinheiro, sem nome de cliente, impressos de novo mais tarde",
+    of: "do recebido em dinheiro",
+    percent: 2,
+  },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },
 } satisfies Record<string, Habit>;
 

@@ -25,6 +25,7 @@ import { findReport } from "../reports/shared/store.ts";
 import { notesOf } from "./offPrices.ts";
 import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
+import { notePaper, ONE_PAPER } from "./shared/copies.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { changeOrder, orders, readOrder } from "./shared/orders.ts";
 import { titleOfPart } from "./shared/saleTitles.ts";
@@ -214,9 +215,6 @@ const fetchingKey = (id = "") => `${id}/retirada`;
 export const listedAt = (context: Context, { id }: PedidoJson): string | undefined =>
   paperOf(context, fetchingKey(id))?.at;
 
-/** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
-const ONE_PAPER = 10 * 60_000;
-
 /** The sale as it stood soon after its closing: what is agreed on later proves nothing. */
 function asClosed(context: Context, order: PedidoJson): PedidoJson {
   const soon = new Date(Date.parse(order.dataHoraFechamento ?? "") + ONE_PAPER).toISOString();
@@ -314,6 +312,8 @@ rule(
       const order = readOrder(context, id);
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       if (purpose !== "receipt") noteSeen(context, order, fetching || measures);
+      // Whoever prints many at once files them.
+      if (purpose === "sale" && ids.length === 1) notePaper(context, order);
       const copia = purpose ? copyText(context, order, purpose) : "";
       return { ...printData(context, order, parts, index), copia };
     });

@@ -24,6 +24,7 @@ import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
+import { copiesIn } from "./shared/copies.ts";
 import { ENTERED, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
@@ -261,6 +262,7 @@ joinWeek({
       const corrected = mistyped.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
       habits.add("corrected", receiver, corrected, total);
       if (isRepair(sale)) habits.add("fetched", cashReceiver, 0, total);
+      habits.add("copied", cashReceiver, 0, total);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       // That of the goods themselves was there from the beginning.
@@ -296,6 +298,7 @@ joinWeek({
       habits.add("late", receiver, isLate && isGiven ? total : 0, total);
     }
     addCancelled(context, habits, from, until);
+    for (const { userId, cents } of copiesIn(context, from, until)) habits.add("copied", typistOf(userId), cents);
     for (const [id, cents] of stillOpen(context, from, until)) habits.add("open", nameOf(id), cents, cents);
     addMerged(context, habits, nameOf, from, until);
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.

@@ -1,0 +1,29 @@
+import { afterAll, expect, it, vi } from "vitest";
+import { inboxOf } from "../../core/notifications.ts";
+import { tellWeek } from "../../core/weekWord.ts";
+import { openShop } from "../../gainsShop.ts";
+
+const { shop, boss, hire, post, sell } = await openShop();
+afterAll(() => shop.close());
+
+it("who prints the papers of cash sales again, day after day, is named, but nobody whose printer has crumpled one", async () => {
+  const [caio, carla] = [hire("Caio", "cashier"), hire("Carla", "cashier")];
+  const start = Date.now() + 80_000_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  for (let day = 0; day < 6; day++)
+    for (const by of [caio, carla]) {
+      vi.setSystemTime(start + day * 86_400_000);
+      const ids = [await sell(by)];
+      const print = () => post(by, "/pedidos/print", { ids, modelo: "PedidoBobina" });
+      await print();
+      vi.setSystemTime(Date.now() + (by === caio ? 60 : 1) * 60_000);
+      await print();
+    }
+  vi.setSystemTime(start + 6 * 86_400_000);
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const { body = "" } = inboxOf(boss, "loja.admin").at(-1) ?? {};
+  expect(body.match(/^Comprovantes .*: (.*)$/m)?.[1]?.replace(/\s/g, " ")).toMatch(
+    /^Caio R\$ 4\.134,00 .*, Carla R\$ 0,00/,
+  );
+});

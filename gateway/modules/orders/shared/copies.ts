@@ -1,0 +1,46 @@
+/**
+ * The paper of one sale may go to the next customer who buys the same in cash, so that nothing is entered for him: what each colleague has printed
+ * again of such sales is kept by days, for the word of the week.
+ */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isCash, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { isAnybody } from "./orders.ts";
+
+/** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
+export const ONE_PAPER = 10 * 60_000;
+
+const PAPERS = "gateway.SalePapers";
+const COPIES = "gateway.SaleCopies";
+
+interface Copy {
+  userId: string;
+  cents: Cents;
+}
+
+const copiesOf = ({ store, orgId }: Context, day: Day): Copy[] =>
+  (store.get(COPIES, orgId, day)?.data.copies ?? []) as unknown as Copy[];
+
+/** For each paper of a single sale, be that its receipt or its note. */
+export function notePaper(context: Context, order: PedidoJson): void {
+  const { id = "", dataHoraFechamento = "", pagamentos = [], pessoa = {}, situacao, valorTotal } = order;
+  const { store, orgId, caller } = context;
+  const isPaidInCash = pagamentos.some((payment) => isEffective(payment) && isCash(payment));
+  if (!caller.user?.id || situacao !== "FECHADO" || !isPaidInCash || !isAnybody(pessoa) || pessoa.telefone) return;
+  const before = String(store.get(PAPERS, orgId, id)?.data.at ?? dataHoraFechamento);
+  store.put(PAPERS, orgId, { id, data: { at: new Date().toISOString() } });
+  if (Date.now() - Date.parse(before) < ONE_PAPER) return;
+  const copies = [...copiesOf(context, today()), { userId: caller.user.id, cents: toCents(valorTotal) }];
+  store.put(COPIES, orgId, { id: today(), data: { copies } as object as JsonObject });
+}
+
+/** What was printed again on the days from one moment until before the other. */
+export function copiesIn(context: Context, from: string, until: string): Copy[] {
+  const copies: Copy[] = [];
+  for (let day = dayOf(from); day < dayOf(until); day = addDays(day, 1)) copies.push(...copiesOf(context, day));
+  return copies;
+}
