@@ -1110,6 +1110,13 @@ it("puts who wants its news into a contact list of marketing, once", async () =>
   expect(reached()).toBe(1);
 });
 
+it("a visitor who asks again after a lost answer gets the first one", async () => {
+  const one = new Context(shop.store, { ip: "10.7.7.8", requestId: "lost" });
+  const wanted = { itemId: "mel", itemType: "product", quantity: 1 };
+  const ask = () => shop.call<{ cart: CartJson }>(one, "POST", "/public/loja/emporio/cart/add", wanted);
+  expect((await ask()).cart.id).toBe((await ask()).cart.id);
+});
+
 it("takes few votes and carts from one network address", async () => {
   const { id = "" } = ana
     .records(ReviewSchema)
