@@ -2,14 +2,17 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { closingNotes, shortageOf } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
+import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
@@ -465,4 +468,28 @@ it.each([
   const { id } = bank.books(0, 110, pix);
   expect([bank.balance(), inSales("PIX"), inSales()]).toEqual([110_00 + more * 100, 0, 0]);
   expect((await bank.lines("CONCILIADO")).map(movementsOfLine)).toEqual([[...others, id]]);
+});
+
+it.each([
+  ["before the count", false, [/só uma vez/, /duas vezes/]],
+  ["after a count that lacks them", true, [/só uma vez/]],
+])("nor are debts paid twice whose Pix was typed as cash: read %s", async (_, isCounted, asked) => {
+  const { people, sell, count, accept, found } = makeShop(`onlyonce${isCounted}`);
+  const { ana } = people;
+  const bank = testBank({ call }, ana);
+  const [pessoaId, pessoaNome] = [ana.records(PersonSchema).create({ name: "Rita Marola" }).id!, "Rita Marola"];
+  sell("ana", 100);
+  for (const valor of [22.13, 18.37]) {
+    const line = { key: "1", descricao: "Fiado", valor, vencimento: startOf(ago(5)), pessoaId, pessoaNome };
+    const [debt] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [line]);
+    bookPayment(ana, debt!.id!, { id: newId(), situacao: "EFETIVADO", valor, tipoPagamento: "DINHEIRO" });
+  }
+  const first = isCounted && (await count("ana", 100));
+  await bank.says([0, 40.5, "PIX RECEBIDO RITA MAROLA"]);
+  const [line] = await bank.lines("PENDENTE");
+  const questions = (await bank.launches(line!.id)).split("\n");
+  expect(questions).toEqual(asked.map((words) => expect.stringMatching(words)));
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  await accept(first || (await count("ana", 100)), "safe");
+  expect([bank.balance(), found(), ana.records(CartaCreditoSchema).list()]).toEqual([40_50, 0, []]);
 });

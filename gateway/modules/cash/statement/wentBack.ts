@@ -24,7 +24,7 @@ import { SOME_DRAWER } from "../shared/drawer.ts";
 import { explainedBy } from "../shared/explained.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, paidOn, withoutLines } from "../shared/statementLines.ts";
 import { isStanding } from "../shared/movements.ts";
-import { isUncounted } from "../shared/seen.ts";
+import { isUncounted, neverThere } from "../shared/seen.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
@@ -42,10 +42,10 @@ const paidAlike = (context: Context, line: ExtratoLancamentoJson): MovimentoCaix
   standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
 
 /** The debts of this amount that somebody has paid in cash in one go: the line's sender, or whose family had sent it while they were open. */
-function paidInCash(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+function paidInCash(context: Context, line: ExtratoLancamentoJson): readonly MovimentoCaixaJson[] {
   const { data = "", descricao = "", valor } = line;
   const pessoaNome = knownPeople(context, [descricao]);
-  if (!pessoaNome.length) return undefined;
+  if (!pessoaNome.length) return [];
   const paid = context
     .records(MovimentoCaixaSchema)
     .list({
@@ -60,17 +60,17 @@ function paidInCash(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   const wasOpen = ({ sourceId = "", createdAt }: MovimentoCaixaJson) =>
     dayOf(titles(context).find(sourceId)?.createdAt ?? data) <= dayOf(data) && dayOf(createdAt!) >= dayOf(data);
   const [own] = ofSender(context, line, fitting, ([first]) => first!.pessoaNome);
-  const payment =
-    own ?? fitting.find((one) => isFamilyNamedIn(descricao, one[0]!.pessoaNome) && one.every((part) => wasOpen(part)));
-  return payment?.[0];
+  const isFamilys = (some: readonly MovimentoCaixaJson[]) =>
+    isFamilyNamedIn(descricao, some[0]!.pessoaNome) && some.every(wasOpen);
+  return own ?? fitting.find(isFamilys) ?? [];
 }
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
-function paidBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+function paidBefore(context: Context, line: ExtratoLancamentoJson): readonly MovimentoCaixaJson[] {
   const here = ofSender(context, line, paidAlike(context, line), ({ pessoaNome }) => pessoaNome).find(
     ({ pessoaId }) => pessoaId,
   );
-  return here ?? paidInCash(context, line);
+  return here ? [here] : paidInCash(context, line);
 }
 
 /** How banks call a cheque without funds, shortened as they like. */
@@ -420,10 +420,33 @@ const isTwice = (asked: Asked, before: MovimentoCaixaJson, why: string): SameMon
     asked.match({ contaId: letterFor(asked.context, before.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
 });
 
-/** As much as whom the line names has paid lately, though he owes nothing more. */
+/** The line has brought what was typed as paid in cash: its debts are paid by the line instead, and no drawer lacks that cash. */
+function payByLine({ context, line }: Asked, typed: readonly MovimentoCaixaJson[]): void {
+  for (const payment of typed) takeBack(context, payment, `Veio pelo banco: ${line.descricao}`);
+  const debts = typed.map(({ sourceId = "" }) => invoiceOf(titles(context).get(sourceId), paidOn(line)));
+  payTogether(context, line, debts);
+}
+
+/**
+ * As much as whom the line names has paid lately, though he owes nothing more. Of what was typed as cash, the till's count tells whether it was
+ * there: until then it may be just this money.
+ */
 export const paidTwice: Recogniser = (asked) => {
-  const before = paidBefore(asked.context, asked.line);
-  return before && isTwice(asked, before, ", e nada mais está em aberto: pagou duas vezes");
+  const { context, line } = asked;
+  const before = paidBefore(context, line);
+  const [first] = before;
+  if (!first) return undefined;
+  const { caixa, createdAt, pessoaNome } = first;
+  const isCash = caixa !== line.caixaId;
+  const twice = isTwice(asked, first, `${isCash ? ", em dinheiro" : ""}, e nada mais está em aberto: pagou duas vezes`);
+  const once: SameMoney = {
+    question: `${pessoaNome} pagou só uma vez, por esta linha: ${asked.money()} em dinheiro de ${onDay(createdAt)} foram digitados por engano.`,
+    about: before.map(({ id }) => id),
+    agree: () => payByLine(asked, before),
+  };
+  if (isCash && neverThere(context, { ...first, valor: line.valor })) return once;
+  if (!isCash || !isUncounted(context, first)) return twice;
+  return dayOf(createdAt!) === dayOf(line.data!) ? [once, twice] : [twice, once];
 };
 
 /** A stranger sends just what a customer's bill has cost: his wife has paid it as well. What several people have paid is a price. */
