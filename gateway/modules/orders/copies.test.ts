@@ -9,16 +9,20 @@ afterAll(() => shop.close());
 it("who prints the papers of cash sales again, day after day, is named, but nobody whose printer has crumpled one", async () => {
   const [caio, carla] = [hire("Caio", "cashier"), hire("Carla", "cashier")];
   const start = Date.now() + 80_000_000;
+  const sold: string[] = [];
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   for (let day = 0; day < 6; day++)
     for (const by of [caio, carla]) {
       vi.setSystemTime(start + day * 86_400_000);
       const ids = [await sell(by)];
+      if (by === carla) sold.push(...ids);
       const print = () => post(by, "/pedidos/print", { ids, modelo: "PedidoBobina" });
       await print();
       vi.setSystemTime(Date.now() + (by === caio ? 60 : 1) * 60_000);
       await print();
     }
+  // Nor who files them.
+  for (const id of sold) await post(carla, "/pedidos/print", { ids: [id], modelo: "PedidoBobina" });
   vi.setSystemTime(start + 6 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();

@@ -18,6 +18,8 @@ const PAPERS = "gateway.SalePapers";
 const COPIES = "gateway.SaleCopies";
 
 interface Copy {
+  id: string;
+  at: number;
   userId: string;
   cents: Cents;
 }
@@ -32,15 +34,17 @@ export function notePaper(context: Context, order: PedidoJson): void {
   const isPaidInCash = pagamentos.some((payment) => isEffective(payment) && isCash(payment));
   if (!caller.user?.id || situacao !== "FECHADO" || !isPaidInCash || !isAnybody(pessoa) || pessoa.telefone) return;
   const before = String(store.get(PAPERS, orgId, id)?.data.at ?? dataHoraFechamento);
-  store.put(PAPERS, orgId, { id, data: { at: new Date().toISOString() } });
-  if (Date.now() - Date.parse(before) < ONE_PAPER) return;
-  const copies = [...copiesOf(context, today()), { userId: caller.user.id, cents: toCents(valorTotal) }];
+  const at = Date.now();
+  store.put(PAPERS, orgId, { id, data: { at: new Date(at).toISOString() } });
+  if (at - Date.parse(before) < ONE_PAPER) return;
+  const copies = [...copiesOf(context, today()), { id, at, userId: caller.user.id, cents: toCents(valorTotal) }];
   store.put(COPIES, orgId, { id: today(), data: { copies } as object as JsonObject });
 }
 
-/** What was printed again on the days from one moment until before the other. */
+/** What was printed again on the days from one moment until before the other, but not by those who file the papers of a day in a row. */
 export function copiesIn(context: Context, from: string, until: string): Copy[] {
   const copies: Copy[] = [];
   for (let day = dayOf(from); day < dayOf(until); day = addDays(day, 1)) copies.push(...copiesOf(context, day));
-  return copies;
+  const isInRow = (one: Copy) => copies.some(({ id, at }) => id !== one.id && Math.abs(at - one.at) < ONE_PAPER);
+  return copies.filter((one) => !isInRow(one));
 }
