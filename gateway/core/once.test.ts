@@ -61,7 +61,7 @@ it("is done anew once what it had made was deleted", async () => {
   let isGone = false;
   const make = (answer: string) =>
     once(new Context(store, { user: { id: "ana" }, orgId: "shop", requestId: "gone" }), {
-      content: ["Convert", { id: "quote" }],
+      content: ["Convert", { id: "quote", answer: isGone ? answer : "" }],
       run: work(answer),
       mayWait: false,
       finish: (made) => made,

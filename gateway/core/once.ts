@@ -167,8 +167,8 @@ export async function once(context: Context, work: Work): Promise<JsonObject> {
   while (running.has(key)) await running.get(key);
   tidy(store, org);
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
-  const isSame = kept?.content === content;
-  const isDoneAgain = isSame && (kept.rest === "again" || work.isGone?.(answerOf(store, kept) ?? {}));
+  const isDoneAgain =
+    kept && ((kept.rest === "again" && kept.content === content) || work.isGone?.(answerOf(store, kept) ?? {}));
   if (kept && !isDoneAgain) return repeat(store, kept, content);
   const result = runAndKeep(context, [org, id], content, work);
   running.set(
