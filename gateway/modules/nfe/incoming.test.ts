@@ -1188,6 +1188,7 @@ it("knows goods that a shop has entered from a file without barcodes by their wh
   const [sack] = ["Ração cães 15 kg", "Ração cães 1,5 kg"].map((nome) =>
     records.create({ nome, un: "UN", situacao: "ATIVO", valorUnitario: 169.9 }),
   );
+  for (const taste of Array(60).keys()) records.create({ nome: `Ração cães 15 kg nº ${taste}`, situacao: "ATIVO" });
   const names = [..."MGP"].map((size) => `BLUSA VISCOSE BRANCA ${size}`);
   const goods = [...names, "RACAO CAES 15KG"].map((produtoNomeNfe, index) => ({
     codigo: `BV-${index}`,

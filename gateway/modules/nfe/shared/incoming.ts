@@ -214,8 +214,9 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
       return other ? undefined : one;
     };
     const onlyNamed = (name: string) => {
+      // Hundreds of screws have the words of "Parafuso 5 mm".
       const [one, other] = register
-        .list({ main: apart(name), match: { situacao: "ATIVO" }, limit: 50 })
+        .list({ main: apart(name), match: { situacao: "ATIVO" } })
         .filter(({ nome }) => bareName(nome) === bareName(name));
       return other ? undefined : one;
     };
