@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { dayOf } from "@/core/money/days";
 import {
+  avisoCfopDeVenda,
   avisoContaAPagar,
   duplicataMesmoDiaEmissaoMessage,
   itensNoSentidoContrario,
@@ -38,6 +39,16 @@ describe("what is owed for a purchase on the company's own note", () => {
     text ? expect(avisoContaAPagar(given)).toContain(text) : expect(avisoContaAPagar(given)).toBe(""),
   );
 });
+
+it.each([
+  ["REMESSA EM GARANTIA", "5102", true],
+  ["Transferência entre filiais", "6108", true],
+  ["REMESSA EM GARANTIA", "5949", false],
+  ["VENDA DE MERCADORIA", "5102", false],
+  ["Mercadorias", "5102", false],
+])("%s under %s: a sale that is none is told", (naturezaOperacao, cfop, isTold) =>
+  expect(Boolean(avisoCfopDeVenda({ tipo: "nfe", naturezaOperacao, produtos: [{ cfop }] }))).toBe(isTold),
+);
 
 describe("items that the server writes anew", () => {
   const before = { id: "1", tipo: "nfe", finalidadeEmissao: "nor", pessoa: { endUf: "MG" }, produtos: [{}] };

@@ -6,7 +6,7 @@ import { dayOf, today } from "@/core/money/days";
 import { paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
 import { redoesItems } from "@/modules/nfe/shared/redoneItems";
-import { buysGoods } from "@/modules/tax/shared/cfops";
+import { buysGoods, operationOf, sellsGoods } from "@/modules/tax/shared/cfops";
 
 export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
   if (tipo !== "nfe" || !tipoOperacao) return "";
@@ -32,6 +32,17 @@ export function duplicataMesmoDiaEmissaoMessage({ tipo, situacao, duplicatas = [
 export function avisoSemMercadoria(note: NfeJson): string {
   const nature = noteKind(note.tipo).isIncoming ? paperNature(note) : "";
   return nature && paperText(nature);
+}
+
+/** Items come with the code of their products' sale, also on a note that sends them somewhere for another reason. */
+export function avisoCfopDeVenda({ tipo, tipoOperacao, naturezaOperacao, produtos = [] }: NfeJson): string {
+  const operation = operationOf(naturezaOperacao);
+  const sale = produtos.find(({ cfop }) => sellsGoods(cfop));
+  if (tipo !== "nfe" || tipoOperacao === "e" || !operation || operation === "venda" || !sale) return "";
+  return (
+    `A natureza da operação é "${naturezaOperacao}", mas o CFOP ${sale.cfop} é de venda, e a nota contaria no faturamento. ` +
+    "Se nada foi vendido, troque o CFOP dos itens."
+  );
 }
 
 /** Who issues no notes himself, such as a rural producer, sends no bill either: nothing reminds the company of what it owes him. */

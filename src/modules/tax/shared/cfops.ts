@@ -12,20 +12,23 @@ export const operations = [
 ];
 
 const kinds: [string, RegExp][] = [
-  ["anulacao", /^Anulação/],
-  ["devolucao", /^Devolução|decorrente de devolução/],
-  ["retorno", /^Retorno/],
-  ["transferencia", /^Transferência/],
-  ["remessa", /^(Remessa|Entrada de (bonificação|amostra|embalagens|mercadoria (ou bem )?recebid))/],
-  ["venda", /^(Venda|Fornecimento|Prestação|Industrialização efetuada para)/],
+  ["anulacao", /^Anulação/i],
+  ["devolucao", /^Devolução|decorrente de devolução/i],
+  ["retorno", /^Retorno/i],
+  ["transferencia", /^Transferência/i],
+  ["remessa", /^(Remessa|Entrada de (bonificação|amostra|embalagens|mercadoria (ou bem )?recebid))/i],
+  ["venda", /^(Venda|Fornecimento|Prestação|Industrialização efetuada para)/i],
 ];
+
+/** What a description says of the operation, or what somebody has typed as a note's; nothing where it begins otherwise. */
+export const operationOf = (text = ""): string => kinds.find(([, words]) => words.test(text.trim()))?.[0] ?? "";
 
 /** Sales at the counter, returns of them, and sales of fuels. */
 const consumerCodes = new Set(["5101", "5102", "5103", "5104", "5115", "5405", "5656", "5667", "5933"]);
 
 /** A row of the standard table from code and description. */
 export function describeCfop(codigo: string, descricao: string): CfopJson {
-  const kind = kinds.find(([, words]) => words.test(descricao))?.[0] ?? "";
+  const kind = operationOf(descricao);
   const [group] = codigo;
   const isTransport = /serviço de transporte/i.test(descricao);
   const isCommunication = /serviço de comunicação/i.test(descricao);
@@ -56,6 +59,9 @@ export function describeCfop(codigo: string, descricao: string): CfopJson {
 
 /** Whether goods come in under this code because the company has bought them. */
 export const buysGoods = (cfop = ""): boolean => /^[123](1[0-2]\d|40[1367]|55[16]|65[123])$/.test(cfop);
+
+/** Whether goods leave under this code because somebody has bought them. */
+export const sellsGoods = (cfop = ""): boolean => /^[567](1[0-2]\d|40[1-5]|65[1-6])$/.test(cfop);
 
 /** Codes that are not the same in the other groups. */
 const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
