@@ -42,6 +42,7 @@ import {
   cancelPayment,
   cancelTitle,
   capital,
+  dateBack,
   describe,
   isRecurring,
   keepTitle,
@@ -141,7 +142,14 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
   demandSettling(context, { ...contas, tipo: kind });
-  return { contas: createTitles(context, { ...own(contas), tipo: kind })[0] };
+  // What a new company still has to receive and to pay is no income and expense of its first day here.
+  const issued = contas.createdAt && dayOf(contas.createdAt);
+  if (issued && issued > today()) throw invalid("A emissão está no futuro.", "contas.createdAt");
+  return context.transaction(() => {
+    const made = createTitles(context, { ...own(contas), tipo: kind });
+    if (issued && issued < today()) for (const { id } of made) dateBack(context, id!, startOf(issued));
+    return { contas: titles(context).get(made[0]!.id!) };
+  });
 });
 
 /** Members that can't change once a title is settled or cancelled. */

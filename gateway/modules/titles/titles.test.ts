@@ -68,6 +68,21 @@ it("divides the total into instalments: odd cents first, months counted from the
   ]);
 });
 
+it("an old debt counts on the day of its sale, and in no income statement since", async () => {
+  const result = async () => {
+    const conditions = ["GTE", "LTE"].map((operator) => ({ fieldName: "periodo", operator, value: today() }));
+    const report = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
+    return (await send<{ dre: { result?: number } }>("/financial/report", report)).dre.result ?? 0;
+  };
+  const before = await result();
+  const sold = addDays(today(), -40);
+  const title = await create({ descricao: "Caderno de fiado", parcelas: 2, createdAt: startOf(sold) });
+  expect([dayOf(title.createdAt!), await result()]).toEqual([sold, before]);
+  await create({ descricao: "Venda de hoje" });
+  expect(await result()).toBe(before + 100);
+  expect(await outcome(create({ createdAt: startOf(addDays(today(), 1)) }))).toContain("no futuro");
+});
+
 it("names the person of whom a program outside has sent the id alone", async () => {
   const { id } = newPerson("Ester Lopes");
   expect(await create({ pessoaId: id })).toMatchObject({ pessoaId: id, pessoaNome: "Ester Lopes" });
