@@ -142,12 +142,12 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
   demandSettling(context, { ...contas, tipo: kind });
-  // What a new company still has to receive and to pay is no income and expense of its first day here.
-  const issued = contas.createdAt && dayOf(contas.createdAt);
-  if (issued && issued > today()) throw invalid("A emissão está no futuro.", "contas.createdAt");
+  // What a new company still has to receive and to pay is no income and expense of its first day here. Who gives no day owed it when it was due.
+  const issued = dayOf(contas.createdAt || contas.vencimento || new Date());
+  if (contas.createdAt && issued > today()) throw invalid("A emissão está no futuro.", "contas.createdAt");
   return context.transaction(() => {
     const made = createTitles(context, { ...own(contas), tipo: kind });
-    if (issued && issued < today()) for (const { id } of made) dateBack(context, id!, startOf(issued));
+    if (issued < today()) for (const { id } of made) dateBack(context, id!, startOf(issued));
     return { contas: titles(context).get(made[0]!.id!) };
   });
 });

@@ -77,6 +77,7 @@ it("an old debt counts on the day of its sale, and in no income statement since"
   const before = await result();
   const sold = addDays(today(), -40);
   const title = await create({ descricao: "Caderno de fiado", parcelas: 2, createdAt: startOf(sold) });
+  await create({ descricao: "Vencida antes", vencimento: startOf(sold) });
   expect([dayOf(title.createdAt!), await result()]).toEqual([sold, before]);
   await create({ descricao: "Venda de hoje" });
   expect(await result()).toBe(before + 100);
