@@ -510,9 +510,10 @@ describe("access", () => {
     expect(titles()).toContainEqual(expect.stringContaining("nome Lia Nova"));
     // She may have been registered by somebody else, and hears of it where the staff reach her.
     const { id, ...lia } = staff.records(PersonSchema).first({ match: { cpfCnpj: "15350946056" } })!;
-    for (const phone of ["31955554444", "31955554444"])
+    for (const phone of ["31955554444", "(31) 95555-4444"])
       await call(staff, "PUT", "/pessoas", { id, person: { ...lia, contacts: [{ ...lia.contacts![0], phone }] } });
     expect(mailsTo(world.store, "31955554444")).toMatchObject([{ text: expect.stringContaining('começa com "li"') }]);
+    expect(mailsTo(world.store, "(31) 95555-4444")).toEqual([]);
   });
 
   it("opens by an address that the staff has just typed for nobody", async () => {

@@ -138,14 +138,18 @@ function followEmail(context: Context, account: PortalUserJson, person: PersonJs
     });
 }
 
+const TOLD = "gateway.PortalOpenedTold";
+
 /**
- * Anybody can open an access with the CPF of somebody who is no customer yet, and would read what she buys later. So she hears of it where the
+ * Anybody can open an access with the CPF of somebody who is no customer yet, and would read what she buys later. So she hears of it once, where the
  * staff have just learnt to reach her.
  */
-function tellOpened(context: Context, { email = "", invitedAt }: PortalUserJson, person: PersonJson): void {
+function tellOpened(context: Context, { id = "", email = "", invitedAt }: PortalUserJson, person: PersonJson): void {
+  const { store, orgId } = context;
+  if (store.get(TOLD, orgId, id)) return;
   const versions = context.records(PersonSchema).versions(person.id!);
   const isSelfMade = !invitedAt && versions.length > 1 && !versions.at(-1)!.userId;
-  if (!isSelfMade || !isPortalOpen(context.store, context.orgId)) return;
+  if (!isSelfMade || !isPortalOpen(store, orgId)) return;
   const addressesIn = ({ contacts = [] }: PersonJson) =>
     contacts.flatMap((one) => [
       ...(one.phone ? [{ to: one.phone, channel: "SMS" as const }] : []),
@@ -154,7 +158,8 @@ function tellOpened(context: Context, { email = "", invitedAt }: PortalUserJson,
   const known = new Set([email, ...addressesIn(versions[1]!.data as PersonJson).map(({ to }) => to)]);
   const fresh = addressesIn(person).find(({ to }) => !known.has(to));
   if (!fresh) return;
-  const company = companyName(context.orgs.get(context.orgId));
+  store.put(TOLD, orgId, { id, data: {} });
+  const company = companyName(context.orgs.get(orgId));
   context.afterwards(() =>
     sendMail(context, {
       ...fresh,

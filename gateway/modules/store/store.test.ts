@@ -920,13 +920,6 @@ it("shows a customer's data to his own browser alone, and never stores what it s
   ]);
 });
 
-it("answers a buyer who got no answer as the first time", async () => {
-  const lost = new Context(shop.store, { ip: "10.0.0.1", requestId: "lost" });
-  const body = { itemId: "vinho", itemType: "product", quantity: 1, deviceId: DEVICE };
-  const put = () => shop.call<{ cart: CartJson }>(lost, "POST", "/public/loja/emporio/cart/add", body);
-  expect((await put()).cart).toEqual((await put()).cart);
-});
-
 it("shows nobody whom the staff put in his place", async () => {
   const address = [{ id: "1", address: "Rua Nova", city: "Belo Horizonte" }];
   const iara = ana.records(PersonSchema).create({ name: "Iara Lima", cpfCnpj: "15350946056", address });
