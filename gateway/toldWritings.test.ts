@@ -15,6 +15,7 @@ import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { outcome } from "./core/testCompanies.ts";
 import { noteWritten } from "./modules/messages/shared/writtenToMany.ts";
+import { countSent } from "./modules/nfe/shared/sending.ts";
 import { saysWhereToPay } from "./modules/orders/shared/payees.ts";
 import { moveStock } from "./modules/stock/shared/moveStock.ts";
 import { openShop } from "./gainsShop.ts";
@@ -335,6 +336,19 @@ it("whoever gets a new access code hears of it", async () => {
   await post(boss, "/users/pia/access-code", {});
   const mails = mailsTo(shop.store, "pia@x.example").map(({ text }) => text);
   expect(mails).toEqual([expect.stringMatching("Um novo código de acesso passou a valer")]);
+});
+
+it("whoever sends notes elsewhere has their customers, and nobody who sends each one his own", () => {
+  const nico = hire("Nico");
+  const customer = boss
+    .records(PersonSchema)
+    .create({ name: "Rita", contacts: [{ id: "1", email: "rita@x.example" }] });
+  const notes = Array.from({ length: 200 }, (_, number) => ({ id: `note ${number}` }));
+  const told = () => mailsTo(shop.store, boss.user.email!).filter(({ subject }) => subject.startsWith("Nico baixou"));
+  countSent(nico, notes, customer.id, { email: "Rita@x.example" });
+  expect(told()).toEqual([]);
+  countSent(nico, notes, customer.id, { email: "rival@x.example" });
+  expect(told()).toHaveLength(1);
 });
 
 it("whoever reads all messages at once has the customers' register, and is told of by mail", async () => {

@@ -15,7 +15,7 @@ import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { mapInPortions } from "../../core/pieces.ts";
 import { Content } from "../../core/content.ts";
-import { isAccountants, tellSentOutside, tellTakenAlong } from "../../core/takenAlong.ts";
+import { tellSentOutside } from "../../core/takenAlong.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
@@ -32,6 +32,7 @@ import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
 import {
+  countSent,
   demandRecipient,
   noteSending,
   numbersOf,
@@ -77,7 +78,6 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   demandRecipient(request);
   for (const note of chosen) demandXml(context, note);
-  if (!isAccountants(context, request.email)) tellTakenAlong(context, "notes", chosen);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfe",
@@ -89,6 +89,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
     link: publicDownloadLink,
     files: () => filesOf(context, chosen),
   };
+  countSent(context, chosen, documents.customerId, request);
   return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }
 

@@ -21,10 +21,11 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { greeting, sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { isAccountants, tellSentOutside, tellTakenAlong } from "../../core/takenAlong.ts";
+import { tellSentOutside } from "../../core/takenAlong.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import {
   chatText,
+  countSent,
   demandRecipient,
   numbersOf,
   onlyCustomer,
@@ -102,7 +103,6 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
   const isChatLink = canal === "whatsapp" && !whatsappNumero && !request.whatsappIntegrationId;
   if (!isChatLink) demandRecipient(ways);
   for (const note of list) demandXml(context, note);
-  if (!isAccountants(context, ways.email)) tellTakenAlong(context, "notes", list);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
     kind: "nfse",
@@ -114,6 +114,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
     link: publicDownloadLink,
     files: () => filesOf(context, list),
   };
+  countSent(context, list, documents.customerId, ways);
   const falhas: string[] = [];
   const attempt = async (name: string, to: Recipients, failed: () => void = () => {}) => {
     try {

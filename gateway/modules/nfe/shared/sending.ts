@@ -1,6 +1,7 @@
 /** Sends fiscal documents of all kinds to people: by e-mail with their files, or by WhatsApp with a link. */
 import { setImmediate as breath } from "node:timers/promises";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
@@ -10,8 +11,9 @@ import { invalid } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { everyMinute, forEachCompany } from "../../../core/starting.ts";
+import { isAccountants, tellTakenAlong } from "../../../core/takenAlong.ts";
 import { templateFor, wordsBy } from "../../messages/shared/chosenTemplate.ts";
-import { demandOwnAddress } from "../../people/shared/contacts.ts";
+import { demandOwnAddress, hasAddress } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
 import { signed } from "../../messages/shared/sentBefore.ts";
 
@@ -231,6 +233,22 @@ export const chatText = async (context: Context, documents: SentDocuments, recip
 export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients): void {
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+}
+
+/** Who sends notes elsewhere may take them along. Who sends each customer his own does not, however many they are in a week. */
+export function countSent(
+  context: Context,
+  notes: readonly { id?: string }[],
+  customerId: string | undefined,
+  { email = "", whatsappNumero = "" }: Recipients,
+): void {
+  const customer = customerId ? context.records(PersonSchema).find(customerId) : undefined;
+  const isOwn =
+    customer &&
+    (email || whatsappNumero) &&
+    (!email || hasAddress(customer, "email", email)) &&
+    (!whatsappNumero || hasAddress(customer, "phone", whatsappNumero));
+  if (!isOwn && !isAccountants(context, email)) tellTakenAlong(context, "notes", notes);
 }
 
 /** Sends documents to the given recipients. Without an account for WhatsApp, answers the text for the user's own. */
