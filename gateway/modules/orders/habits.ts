@@ -44,8 +44,9 @@ const habits = {
   repairs: {
     what: "Ordens de serviço canceladas ou diminuídas antes do pagamento",
     of: "do que orçou",
+    times: 6,
     percent: 10,
-    alone: 40,
+    alone: 70,
   },
   // What a customer declines he declines before the work is done.
   fetched: { what: "Ordens de serviço diminuídas pouco antes de pagas em dinheiro", of: "do que recebeu", percent: 1 },

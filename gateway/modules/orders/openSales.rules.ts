@@ -50,7 +50,7 @@ interface Told {
 }
 
 /** So long a repair may take, with its parts. */
-const REPAIR_DAYS = 30;
+export const REPAIR_DAYS = 30;
 
 /** Goods alone are sold over the counter, whatever their document is called. */
 export const isRepair = ({ tipo, produtos, servicos, os }: PedidoJson): boolean =>

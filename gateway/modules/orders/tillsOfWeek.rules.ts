@@ -5,7 +5,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { addCents, fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,7 +20,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { ExtraCash } from "./extraCash.ts";
 import { GivenSales } from "./givenSales.ts";
 import { Habits } from "./habits.ts";
-import { isRepair, stillOpen } from "./openSales.rules.ts";
+import { isRepair, REPAIR_DAYS, stillOpen } from "./openSales.rules.ts";
 import { PaidLess } from "./paidLess.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
 import { SLIP, unreplaced } from "./releases.ts";
@@ -35,9 +37,11 @@ const members = [
   "id",
   "tipo",
   "alteracoes",
+  "createdAt",
   "cancelamentoUsuarioNome",
   "consumptionControl",
   "cupomAplicado",
+  "dataHoraCancelamento",
   "dataHoraFechamento",
   "delivery",
   "descontoAplicado",
@@ -161,9 +165,13 @@ function savedByKits(context: Context): (sale: PedidoJson) => Cents {
 function addCancelled(context: Context, habits: Habits, from: string, until: string): void {
   const cancelled = orders(context).parts(members, {
     match: { tipo: SALES, situacao: "CANCELADO" },
-    conditions: between("createdAt", from, until),
+    conditions: [{ fieldName: "updatedAt", operator: "GTE", value: from }],
   });
   for (const sale of cancelled) {
+    const { createdAt = "", dataHoraCancelamento: at = "" } = sale;
+    // Customers decide on a repair within some weeks; what is cancelled later somebody has tidied up.
+    const first = isRepair(sale) ? startOf(addDays(dayOf(from), -REPAIR_DAYS)) : from;
+    if (at < from || at >= until || createdAt < first) continue;
     const left = goneFrom(sale).reduce((all, [, cents]) => all + cents, 0);
     const declined = toCents(sale.valorTotal) + left;
     // What was only planned to be paid has brought nothing.
@@ -172,6 +180,30 @@ function addCancelled(context: Context, habits: Habits, from: string, until: str
     const name = sale.cancelamentoUsuarioNome ?? "";
     if (isRepair(sale)) habits.add("repairs", name, declined - refunded, declined);
     else habits.add("cancelled", name, declined - refunded - toCents(sale.totalVisto?.contado));
+  }
+}
+
+/** Of a repair that still asks for so small a part of what has left it, nothing more will be paid: it may stay open for ever. */
+const HARDLY_ANYTHING = 0.1;
+
+/** What repairs asked for that were emptied this week, and neither cancelled nor closed. */
+function addEmptied(
+  context: Context,
+  habits: Habits,
+  nameOf: (id?: string) => string,
+  from: string,
+  until: string,
+): void {
+  const open = orders(context).parts(members, {
+    match: { tipo: "os", situacao: "PENDENTE" },
+    conditions: [{ fieldName: "updatedAt", operator: "GTE", value: from }],
+  });
+  for (const sale of open) {
+    const { em = "" } = sale.totalVisto ?? {};
+    if (em < from || em >= until || !isRepair(sale)) continue;
+    const gone = goneFrom(sale);
+    const isEmpty = toCents(sale.valorTotal) < HARDLY_ANYTHING * addCents(gone.map(([, cents]) => cents));
+    if (isEmpty) for (const [id, cents] of gone) habits.add("repairs", nameOf(id), cents, cents);
   }
 }
 
@@ -298,6 +330,7 @@ joinWeek({
       habits.add("late", receiver, isLate && isGiven ? total : 0, total);
     }
     addCancelled(context, habits, from, until);
+    addEmptied(context, habits, nameOf, from, until);
     for (const { userId, cents } of copiesIn(context, from, until)) habits.add("copied", typistOf(userId), cents);
     for (const [id, cents] of stillOpen(context, from, until)) habits.add("open", nameOf(id), cents, cents);
     addMerged(context, habits, nameOf, from, until);
