@@ -837,6 +837,20 @@ it("what a stranger has sent by mistake and gets back is neither income nor expe
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
+it("shares that were paid together are known in the bank's line, though the tips went with them", async () => {
+  const bank = makeBank();
+  const pessoaId = ana.records(PersonSchema).create({ name: "Rosa Prado" }).id;
+  const share = { tipoPagamento: "PIX", pessoaId, pessoaNome: "Rosa Prado" };
+  for (const amount of [-30, -125, -130, -217]) bank.books(1, amount, share);
+  const next = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [
+    { key: "next", descricao: "Comissão", valor: 130, pessoaId, vencimento: new Date().toISOString() },
+  ])[0]!;
+  await bank.says([1, -512, "PIX ENVIADO ROSA PRADO"]);
+  expect(await launched(bank, -512)).toMatch(/502,00 já estão em .*4 movimentos de Rosa Prado.*10,00 são lançados/);
+  expect(await launched(bank, -512, "SIM")).toBe("done");
+  expect([isPaid(next.id!), bank.balance()]).toEqual([false, -512_00]);
+});
+
 it("who pays a whole instalment, though goods of it went back, pays this one before the next", async () => {
   const bank = makeBank();
   const first = owe("rec", "Zulmira Abreu", 87.7, { vencimento: startOf(ago(-1)) });

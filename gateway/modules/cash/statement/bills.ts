@@ -219,7 +219,7 @@ export const priceOfReturned: Recogniser = (asked) => {
  * Who is paid his commissions with something else, such as a wage, gets those of the months that are over. Where none of these is open, it may be
  * what he has earned by the line's day.
  */
-function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
+export function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
   const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));

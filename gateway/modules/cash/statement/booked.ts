@@ -8,11 +8,13 @@ import { neutralSources } from "../../../../src/modules/cash/shared/movementSour
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { around } from "../shared/balances.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { ofMonthsOver } from "./bills.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
@@ -21,7 +23,7 @@ import { matchWithRest } from "./paying.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
-import { groupsWith } from "./groupsAround.ts";
+import { groupsWith, openBeside } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 
 /** Finds a movement typed for the same payment, in this account or another one. */
@@ -93,7 +95,7 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
  * What is booked in the account, has no line yet and may be this one: of its amount some days away, or else of its sender. He may have sent it with
  * something else, or the bank has kept a fee.
  */
-function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
   const { valor = 0 } = line;
   const near = standingAround(context, line, {}, NEAR.movement).filter((one) => one.valor! > 0 === valor > 0);
   const [equal, others] = [true, false].map((isEqual) => near.filter((one) => (one.valor === valor) === isEqual));
@@ -101,8 +103,27 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
   return withoutLines(context, [
     ...ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome),
     ...equal!.filter((one) => !one.pessoaNome && mayStand(context, one)),
-  ])[0];
+  ]);
 }
+
+/** What was entered for one person on one day, such as commissions that were paid together, if the line's money is enough for all of it. */
+function enteredTogether({ context, line, paid }: Asked, all: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  const [first] = all;
+  const elsewhere = openBeside(context, line).map(({ valor }) => valor);
+  const own = all.filter(
+    (one) =>
+      one === first ||
+      (one.pessoaNome &&
+        one.pessoaNome === first!.pessoaNome &&
+        dayOf(one.createdAt!) === dayOf(first!.createdAt!) &&
+        mayStand(context, one) &&
+        !elsewhere.includes(one.valor)),
+  );
+  return centsOf(own) < paid ? own : all.slice(0, 1);
+}
+
+const centsOf = (movements: readonly MovimentoCaixaJson[]) =>
+  Math.abs(toCents(sum(movements.map(({ valor }) => valor))));
 
 /** Says where money is booked already. */
 export const bookedIn = (asked: Asked, place = "", text = "", day?: string, cents = asked.paid): string =>
@@ -184,8 +205,11 @@ export const takenBack: Recogniser = (asked) => {
 /** A movement of the line's sender that has waited for its line, also with another amount. */
 export const waitingForLine: Recogniser = (asked) => {
   const { context, line, account, invoices, paid } = asked;
-  const booked = bookedAround(context, line);
+  const around = bookedAround(context, line);
+  const [booked] = around;
   if (!booked) return undefined;
+  const together = enteredTogether(asked, around);
+  if (together.length > 1) return sentMore(asked, together);
   const there = Math.abs(toCents(booked.valor));
   const known = bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there);
   if (isLessFee(toCents(booked.valor), toCents(line.valor))) {
@@ -198,7 +222,7 @@ export const waitingForLine: Recogniser = (asked) => {
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
-  if (there < paid) return sentMore(asked, known, booked);
+  if (there < paid) return sentMore(asked, [booked]);
   // Who owes more pays that with a smaller amount.
   return invoices.length && !isLessFee(there, paid) ? undefined : sentLess(asked, known, booked);
 };
@@ -236,9 +260,14 @@ const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson
   },
 });
 
-function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): SameMoney {
-  const { context, line, invoices, paid } = asked;
-  const more = paid - Math.abs(toCents(booked.valor));
+function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMoney {
+  const { context, line, account, paid } = asked;
+  const [{ descricao, pessoaNome, createdAt }] = booked as [MovimentoCaixaJson];
+  const text = booked.length > 1 ? `${booked.length} movimentos de ${pessoaNome}` : descricao;
+  const more = paid - centsOf(booked);
+  const open = ofMonthsOver(asked, asked.invoices);
+  // Nobody is paid a part of his commissions: that is something else, such as his tips.
+  const invoices = more < owedIn(open) ? open.filter(({ title }) => title?.origem !== COMMISSION) : open;
   const left = more - owedIn(invoices);
   const [first] = invoices;
   const paying = first ? ` Os outros ${asked.money(more)} pagam o que está em aberto com ${first.name}` : "";
@@ -247,8 +276,8 @@ function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): Same
   return {
     // What nobody knows of is rather a relative's, if that comes to the whole.
     doubt: left > 0 ? 21 : 4,
-    question: known + paying + rest,
-    about: [booked.id, ...invoices.map(idOf)],
-    agree: (said) => matchWithRest(context, line, [booked], invoices, said),
+    question: bookedIn(asked, account.nome, text, onDay(createdAt), centsOf(booked)) + paying + rest,
+    about: [...booked.map(({ id }) => id), ...invoices.map(idOf)],
+    agree: (said) => matchWithRest(context, line, booked, invoices, said),
   };
 }
