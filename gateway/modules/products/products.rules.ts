@@ -10,9 +10,9 @@ import { besideColleagues } from "../../core/colleagues.ts";
 import { companiesLosing } from "../../core/access/orgGroups.ts";
 import { Context } from "../../core/context.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { isNamedBy } from "../../../src/core/format/text.ts";
+import { farFrom } from "../../../src/core/format/text.ts";
 import { invalid } from "../../core/errors.ts";
-import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
+import { applyFilter, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -157,13 +157,8 @@ const MOST_RANKED = 500;
  */
 function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { main = "", limit = 50 } = request.filter ?? {};
-  const typed = fold(main.trim());
-  const rank = ({ nome = "" }: ProdutoJson): number => {
-    const name = fold(nome);
-    return name.startsWith(typed) ? 0 : ` ${name}`.includes(` ${typed}`) ? 1 : isNamedBy(nome, typed) ? 2 : 3;
-  };
   const found = listProducts(context, { ...request, filter: { ...request.filter, limit: MOST_RANKED } });
-  const byRank = Map.groupBy(found, rank);
+  const byRank = Map.groupBy(found, ({ nome = "" }) => farFrom(nome, main));
   return [0, 1, 2, 3].flatMap((place) => byRank.get(place) ?? []).slice(0, Number(limit));
 }
 

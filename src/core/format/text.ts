@@ -153,6 +153,12 @@ export function isNamedBy(name: string, typed: string): boolean {
     .every((word) => folded.includes(word));
 }
 
+/** How near a name is to what was typed, 0 the nearest: "lia" rather means Lia Moura than Célia, and hardly somebody with it in an e-mail. */
+export function farFrom(name: string, typed: string): number {
+  const [own, wanted] = [foldWords(name), foldWords(typed)];
+  return own.startsWith(wanted) ? 0 : ` ${own}`.includes(` ${wanted}`) ? 1 : isNamedBy(name, typed) ? 2 : 3;
+}
+
 /** A number plate as it is compared, in upper-case letters and digits: "abc-1d23" is "ABC1D23". */
 export const plateOf = (typed: unknown): string =>
   String(typed ?? "")

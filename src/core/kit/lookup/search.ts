@@ -1,5 +1,5 @@
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
-import { isNamedBy } from "@/core/format/text";
+import { farFrom } from "@/core/format/text";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 import { idOf } from "@/core/services/records";
@@ -7,6 +7,8 @@ import { findScreen } from "@/core/screens";
 import { textOf } from "./rows";
 
 const LIMIT = 30;
+/** So many are looked at for the nearest names, which rarely come first by the alphabet. */
+const MOST_RANKED = 100;
 const TYPING_MS = 250;
 
 interface Searched {
@@ -50,17 +52,19 @@ export function useLookupSearch(searched: Searched) {
     if (!finder) return [];
     const { fieldName, filters, firstFilters } = searched;
     const find = (more?: AnyRecord): Promise<AnyRecord[]> =>
-      finder.find({ main: text, limit: LIMIT, ...filters, ...more });
+      finder.find({ main: text, limit: text ? MOST_RANKED : LIMIT, ...filters, ...more });
     inactive.value = undefined;
     if (!text) return find(firstFilters);
     const [first, all] = await Promise.all([firstFilters ? find(firstFilters) : [], find()]);
     const ids = new Set(first.map(idOf));
-    // Others have some of the words in a code or an address, such as a child in his mother's e-mail: Enter takes the first one.
-    const { named = [], others = [] } = Object.groupBy(
-      [...first, ...all.filter((record) => !ids.has(idOf(record)))],
-      (record) => (isNamedBy(textOf(record, fieldName), text) ? "named" : "others"),
+    // Others have it within a name or in an address, such as a child in his mother's e-mail: Enter takes the first one.
+    const far = new Map(
+      [...first, ...all.filter((record) => !ids.has(idOf(record)))].map((record) => [
+        record,
+        farFrom(textOf(record, fieldName), text),
+      ]),
     );
-    const records = [...named, ...others].slice(0, LIMIT);
+    const records = [...far.keys()].toSorted((one, other) => far.get(one)! - far.get(other)!).slice(0, LIMIT);
     if (!records.length) [inactive.value] = (await finder.findInactive?.({ main: text, limit: 1 })) ?? [];
     return records;
   }
