@@ -11,6 +11,7 @@ import { isStanding } from "../shared/movements.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay, type Recogniser } from "./asked.ts";
 import { bringHere, mayBeHere, standsFor } from "./booked.ts";
+import { isCorrection } from "./counterparts.ts";
 import { match } from "./matching.ts";
 import { ofSender } from "./people.ts";
 import { AGAIN_DAYS, dayNumber, NEAR } from "./reach.ts";
@@ -74,7 +75,10 @@ export function enteredSince(context: Context, own: MovimentoCaixaJson, told: st
     : [];
 }
 
-/** Payments of this amount that were entered after it had been launched, and have no line of their own. */
+/**
+ * Payments of this amount that were entered after it had been launched, and have no line of their own; or what a count has found since to be no
+ * cash, though it was typed as such.
+ */
 function paymentsSince(
   context: Context,
   { id, caixa: caixaId = "", valor }: MovimentoCaixaJson,
@@ -84,13 +88,14 @@ function paymentsSince(
   return context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { valor, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] },
+      match: { valor, source: ["PEDIDO", "TITULO", "DEVOLUCAO", "ACERTO"] },
       conditions: around([line.data!], NEAR.movement, AGAIN_DAYS),
       orderBy: [{ fieldName: "createdAt" }],
     })
     .filter(
       (one) =>
         isStanding(one) &&
+        !isCorrection(context, one) &&
         !one.aReceber &&
         (one.caixa === caixaId || mayBeHere(context, one, tipoMoeda)) &&
         isEnteredAfter(one.id, id) &&

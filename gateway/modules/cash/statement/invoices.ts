@@ -108,7 +108,7 @@ export function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]):
     .toSorted(byDue);
 }
 
-function invoiceOfSale(context: Context, order: PedidoJson, day: Day): Invoice {
+export function invoiceOfSale(context: Context, order: PedidoJson, day: Day): Invoice {
   const { pessoa = {}, contract } = order;
   const due = contract?.dueDate;
   // With the fine of the day on which he paid, however late that is read here.

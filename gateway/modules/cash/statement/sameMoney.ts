@@ -12,6 +12,7 @@ import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, with
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
+import { typedAsCash } from "./typedAsCash.ts";
 import {
   cashByBank,
   cashGoesBack,
@@ -65,6 +66,7 @@ const incoming: Weighed = [
   [2, ofBoletos],
   [5, ofPix],
   [5, typedAsCard],
+  [5, typedAsCash],
   [26, ofNamedCards],
   [24, withOther],
   [HARDLY, paidTwice],

@@ -36,6 +36,7 @@ import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } f
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
+import { paidByLine } from "./typedAsCash.ts";
 
 /** As much as the line's money that has come lately. */
 const paidAlike = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
@@ -420,13 +421,6 @@ const isTwice = (asked: Asked, before: MovimentoCaixaJson, why: string): SameMon
     asked.match({ contaId: letterFor(asked.context, before.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
 });
 
-/** The line has brought what was typed as paid in cash: its debts are paid by the line instead, and no drawer lacks that cash. */
-function payByLine({ context, line }: Asked, typed: readonly MovimentoCaixaJson[]): void {
-  for (const payment of typed) takeBack(context, payment, `Veio pelo banco: ${line.descricao}`);
-  const debts = typed.map(({ sourceId = "" }) => invoiceOf(titles(context).get(sourceId), paidOn(line)));
-  payTogether(context, line, debts);
-}
-
 /**
  * As much as whom the line names has paid lately, though he owes nothing more. Of what was typed as cash, the till's count tells whether it was
  * there: until then it may be just this money.
@@ -436,17 +430,12 @@ export const paidTwice: Recogniser = (asked) => {
   const before = paidBefore(context, line);
   const [first] = before;
   if (!first) return undefined;
-  const { caixa, createdAt, pessoaNome } = first;
-  const isCash = caixa !== line.caixaId;
+  const isCash = first.caixa !== line.caixaId;
   const twice = isTwice(asked, first, `${isCash ? ", em dinheiro" : ""}, e nada mais está em aberto: pagou duas vezes`);
-  const once: SameMoney = {
-    question: `${pessoaNome} pagou só uma vez, por esta linha: ${asked.money()} em dinheiro de ${onDay(createdAt)} foram digitados por engano.`,
-    about: before.map(({ id }) => id),
-    agree: () => payByLine(asked, before),
-  };
-  if (isCash && neverThere(context, { ...first, valor: line.valor })) return once;
+  if (isCash && neverThere(context, { ...first, valor: line.valor })) return paidByLine(asked, before);
   if (!isCash || !isUncounted(context, first)) return twice;
-  return dayOf(createdAt!) === dayOf(line.data!) ? [once, twice] : [twice, once];
+  const both = [twice, paidByLine(asked, before)];
+  return dayOf(first.createdAt!) === dayOf(line.data!) ? both.toReversed() : both;
 };
 
 /** A stranger sends just what a customer's bill has cost: his wife has paid it as well. What several people have paid is a price. */
