@@ -42,15 +42,28 @@ export function setApart(context: Context, drawer: string, separadoPor: string):
       closings(context).update(closing.id!, { ...closing, separadoPor });
 }
 
+/** What a count has found too much of other kinds: it may have been typed as cash. */
+function typedAsCash(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents {
+  const others = [...foundIn(totalsOf(context, turn), counted)].filter(([kind]) => kind !== "DINHEIRO");
+  return addCents(others.map(([, cents]) => Math.max(0, cents)));
+}
+
 /**
  * How much of a closing's cash a turn has not used yet, if so much is `said` to have stayed in the drawer. People may leave out what
  * they have paid with it since: the count tells.
  */
-function unusedOf(context: Context, turn: TurnoCaixaJson, said: Cents, counted: Cents): Cents {
+function unusedOf(
+  context: Context,
+  turn: TurnoCaixaJson,
+  said: Cents,
+  counted: FechamentoCaixaRapidoRequestJson,
+): Cents {
   const most = addCents(waitingIn(context, drawerOf(turn)).map(inHand));
-  const more = counted - mustHold(context, drawerOf(turn));
+  const more = toCents(counted.dinheiro) - mustHold(context, drawerOf(turn));
+  const found = [more, more + typedAsCash(context, turn, counted)];
   const [less, all] = [said - toCents(turn.usouDeAntes), said].map((one) => Math.max(0, Math.min(one, most)));
-  return Math.abs(more - all!) < Math.abs(more - less!) ? all! : less!;
+  const apart = (stayed: Cents) => Math.min(...found.map((one) => Math.abs(one - stayed)));
+  return apart(all!) < apart(less!) ? all! : less!;
 }
 
 /** Takes what lies in the drawer beside a turn into it, so that the turn counts all; answers how much of it waits in other closings. */
@@ -58,7 +71,7 @@ export function gatherCash(
   context: Context,
   turn: TurnoCaixaJson,
   deAntes: number | undefined,
-  { dinheiro }: FechamentoCaixaRapidoRequestJson,
+  counted: FechamentoCaixaRapidoRequestJson,
 ): Cents {
   const waiting = openQuestion(context, turn);
   if (waiting && deAntes === undefined)
@@ -67,7 +80,7 @@ export function gatherCash(
       "deAntes",
     );
   const drawer = drawerOf(turn);
-  const used = waiting ? useCounted(context, drawer, unusedOf(context, turn, toCents(deAntes), toCents(dinheiro))) : 0;
+  const used = waiting ? useCounted(context, drawer, unusedOf(context, turn, toCents(deAntes), counted)) : 0;
   carry(
     context,
     mustHold(context, drawer) - cashIn(context, turn),

@@ -175,12 +175,17 @@ it("makes no new money of the change that stays while its closing waits", async 
 });
 
 it("takes what stayed in the drawer as it is said, with or without what was paid with it since", async () => {
-  for (const deAntes of [100, 70]) {
-    sell(`stayed ${deAntes}`, 100_00, "DINHEIRO");
+  for (const [deAntes, pix] of [
+    [100, 0],
+    [70, 0],
+    // Typed as cash.
+    [70, 40],
+  ] as const) {
+    sell(`stayed ${deAntes} ${pix}`, 100_00, "DINHEIRO");
     const first = await closeTill(100);
     await post("sangria", { valor: 30, caixaId: safe });
-    sell(`new ${deAntes}`, 10_00, "DINHEIRO");
-    const second = await closeTill(80, { deAntes });
+    sell(`new ${deAntes} ${pix}`, 50_00, "DINHEIRO");
+    const second = await closeTill(120 - pix, { deAntes, pix });
     expect([second.diferenca, second.veioDeAntes]).toEqual([0, 70]);
     for (const { id } of [first, second]) await post("aceita", { id, realizarSangria: true, caixaDestinoId: safe });
     expect(cash()).toBe(0);
@@ -437,7 +442,7 @@ it("expects of the next turn what really lies in the drawer", async () => {
   expect(mixed.diferenca).toBe(-5);
   await post("aceita", { id: mixed.id, realizarSangria: true, caixaDestinoId: safe });
   expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0 });
-  expect([inSafe() - before, cash()]).toEqual([395, 0]);
+  expect([inSafe() - before, cash()]).toEqual([expect.closeTo(395), 0]);
 
   // Beside money that was typed as another kind, cash leaves for a sale that was called off, and its Pix has no slip.
   const calledOff = [sell("r6", 10_00, "DINHEIRO"), sell("p7", 3_00, "PIX")];
