@@ -21,7 +21,7 @@ import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { notePaper } from "../orders/shared/copies.ts";
-import { readOrder } from "../orders/shared/orders.ts";
+import { orders, readOrder } from "../orders/shared/orders.ts";
 import { deliverXmls } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
@@ -29,6 +29,7 @@ import { danfeData, danfePdf, reportKey } from "./danfe.ts";
 import { explain } from "./shared/explain.ts";
 import { listNotes } from "./nfe.rules.ts";
 import { openNotes, publicPath } from "./links.ts";
+import { ordersOf } from "./shared/noteSales.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
 import {
@@ -113,6 +114,7 @@ function serve(
     danfeTipo: "DANFE_TIPO_REPORT" as const,
     danfeResponseList: await mapInPortions(ids, (id) => {
       const note = noteOf(context, id, tipo);
+      if (ids.length === 1) for (const sale of ordersOf(note)) notePaper(context, orders(context).find(sale));
       const { numero = 0, serie = 0, chave } = note;
       return { numero, serie, chave, danfeData: JSON.stringify(danfeData(context, note)), filename: danfeName(note) };
     }),

@@ -28,7 +28,7 @@ const copiesOf = ({ store, orgId }: Context, day: Day): Copy[] =>
   (store.get(COPIES, orgId, day)?.data.copies ?? []) as unknown as Copy[];
 
 /** For each paper of a single sale, be that its receipt or its note. */
-export function notePaper(context: Context, order: PedidoJson): void {
+export function notePaper(context: Context, order: PedidoJson = {}): void {
   const { id = "", dataHoraFechamento = "", pagamentos = [], pessoa = {}, situacao, valorTotal } = order;
   const { store, orgId, caller } = context;
   const isPaidInCash = pagamentos.some((payment) => isEffective(payment) && isCash(payment));
