@@ -2,6 +2,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setImmediate as breath } from "node:timers/promises";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
 import { Content, EventStream, sendContent, sendEvents } from "./content.ts";
 import { Context, senderOf } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal, storageFault } from "./errors.ts";
@@ -126,7 +128,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const result = reading ? await backend.readers.answer(question, run, reading) : await run();
   if (result instanceof Content) sendContent(response, result);
   else if (result instanceof EventStream) sendEvents(response, result);
-  else sendJson(response, 200, result);
+  else await sendResult(request, response, result);
 }
 
 /** Makes the context of a call: the caller by his token, the company by the header. */
@@ -291,6 +293,22 @@ const isDeeper = (value: unknown, levels: number): boolean =>
   typeof value === "object" &&
   value !== null &&
   (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
+
+const pack = promisify(gzip);
+/** A longer answer takes far more time on a phone's line than packing it does. */
+const WORTH_PACKING = 16 * 1024;
+
+async function sendResult(
+  request: IncomingMessage,
+  response: ServerResponse,
+  result: Json | Uint8Array,
+): Promise<void> {
+  const body = result instanceof Uint8Array ? result : Buffer.from(JSON.stringify(result));
+  const isPacked = body.length > WORTH_PACKING && /\bgzip\b/.test(String(request.headers["accept-encoding"] ?? ""));
+  const sent = isPacked ? await pack(body, { level: 1 }) : body;
+  if (isPacked) response.setHeader("Content-Encoding", "gzip").setHeader("Vary", "Accept-Encoding");
+  sendJson(response, 200, sent);
+}
 
 function sendJson(response: ServerResponse, status: number, body: Json | Uint8Array): void {
   response.writeHead(status, { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" });
