@@ -6,12 +6,14 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { moneyFaults } from "../../checkMoney.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { changeOrder, createOrder } from "../orders/shared/orders.ts";
+import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
+import { newId } from "../../core/records.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { testBank } from "./testBank.ts";
 
 let shop: TestCompanies;
 beforeAll(async () => {
-  shop = await makeWholeCompanies(["pending", "accepted", "later"].map((id) => ({ id, name: id })));
+  shop = await makeWholeCompanies(["pending", "accepted", "later", "bill"].map((id) => ({ id, name: id })));
 });
 afterAll(() => shop.close());
 
@@ -49,6 +51,21 @@ it.each(["pending", "accepted"])(
     expect([booked(), bank.balance(), moneyFaults(ana)]).toEqual([185.5, 73_50, []]);
   },
 );
+
+it("a bill whose Pix was typed as cash is one expense, and the cash that is still there no surplus", async () => {
+  const { ana, bank, till, booked } = makeShop("bill", [500]);
+  const farinha = { key: "1", descricao: "Farinha", valor: 300.5, vencimento: new Date().toISOString() };
+  const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [farinha]);
+  bookPayment(ana, bill!.id!, { id: newId(), situacao: "EFETIVADO", valor: 300.5, tipoPagamento: "DINHEIRO" });
+  const { id } = await till("rapido", { dinheiro: 500 });
+  await bank.says([0, -300.5, "PIX ENVIADO FABRICA ZIMBO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/digitados por engano como dinheiro.*saíram por esta linha/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(await till("aceita", { id })).toMatchObject({ diferenca: 0 });
+  const surplus = ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO" } });
+  expect([booked(), bank.balance(), surplus]).toEqual([199.5, -300_50, []]);
+});
 
 it("a Pix that was launched before the count found it typed as cash is told of with the next statement", async () => {
   const { bank, till, booked } = makeShop("later", [100, 40.5]);

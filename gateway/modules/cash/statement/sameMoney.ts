@@ -48,6 +48,7 @@ const always: Weighed = [
   // Less a fee, or together with something else.
   [1, waitingForLine],
   [3, ofCards],
+  [5, typedAsCash],
   [6, lessOtherWay],
   // Gone or come before, or only moved.
   [7, thereAndBack],
@@ -66,7 +67,6 @@ const incoming: Weighed = [
   [2, ofBoletos],
   [5, ofPix],
   [5, typedAsCard],
-  [5, typedAsCash],
   [26, ofNamedCards],
   [24, withOther],
   [HARDLY, paidTwice],

@@ -1,4 +1,4 @@
-/** Money that a bank line brings though it was typed as paid in cash. */
+/** Money that a bank line brings or takes though it was typed as paid in cash. */
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -20,16 +20,16 @@ import { takeBack } from "./takingBack.ts";
 
 /** What these payments were for is paid by the line instead, and no drawer lacks their cash. */
 export function paidByLine(asked: Asked, typed: readonly MovimentoCaixaJson[]): SameMoney {
-  const { context, line } = asked;
+  const { context, line, isIncome } = asked;
   const [{ pessoaNome, descricao, createdAt }] = typed as [MovimentoCaixaJson];
   return {
     question:
-      `${asked.money()} foram digitados por engano como dinheiro em ${onDay(createdAt)}, e vieram por esta linha:` +
-      ` ${pessoaNome ? `${pessoaNome} pagou só uma vez` : descricao}.`,
+      `${asked.money()} foram digitados por engano como dinheiro em ${onDay(createdAt)}, e ${isIncome ? "vieram" : "saíram"} por esta linha:` +
+      ` ${isIncome && pessoaNome ? `${pessoaNome} pagou só uma vez` : descricao}.`,
     about: typed.map(({ id }) => id),
     agree() {
       const { id: counted = "" } = neverThere(context, { ...typed[0], valor: line.valor }) ?? {};
-      for (const payment of typed) takeBack(context, payment, `Veio pelo banco: ${line.descricao}`);
+      for (const payment of typed) takeBack(context, payment, `Pago pelo banco: ${line.descricao}`);
       const day = paidOn(line);
       const open = typed.map(({ source, sourceId = "" }) =>
         source === "TITULO"
@@ -37,6 +37,7 @@ export function paidByLine(asked: Asked, typed: readonly MovimentoCaixaJson[]): 
           : invoiceOfSale(context, orders(context).get(sourceId), day),
       );
       payTogether(context, line, open);
+      if (!isIncome) return;
       // The count has it as Pix.
       for (const id of movementsOfLine(lines(context).get(line.id!))) {
         const closing = closings(context).find(counted);
@@ -48,10 +49,10 @@ export function paidByLine(asked: Asked, typed: readonly MovimentoCaixaJson[]): 
   };
 }
 
-/** A sale or debt of this amount of which the till's count has lacked the cash. */
+/** A sale, debt or bill of this amount, if the till's count has lacked its cash, or found that it was still there. */
 export const typedAsCash: Recogniser = (asked) => {
-  const { context, line, isIncome } = asked;
-  if (!isIncome || !SENT.test(wordsOf(line))) return undefined;
+  const { context, line } = asked;
+  if (!SENT.test(wordsOf(line))) return undefined;
   const typed = context
     .records(MovimentoCaixaSchema)
     .list({
