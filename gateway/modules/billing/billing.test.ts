@@ -282,6 +282,18 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
     expect(titles(ana).get(id)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
 });
 
+it("a debt has one boleto, either of a wallet or online, since a customer may pay all that he holds", async () => {
+  const [first, second] = [title("wallet first"), title("online first")];
+  const method = ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" });
+  const online = ({ id }: ContasJson) => post(`/contas/${id}/boleto`, { formaPagamentoId: method.id });
+  const ofWallet = ({ id }: ContasJson) => post("/boletos/gerar", { contaIds: [id] });
+  expect(await ofWallet(first)).toMatchObject({ boletoList: [{ contaId: first.id }] });
+  await expect(online(first)).rejects.toThrow("Não há outro boleto");
+  await online(second);
+  expect(await ofWallet(second)).toMatchObject({ problemas: [expect.stringContaining("Não há outro boleto")] });
+  bookPayment(ana, second.id!, { situacao: "EFETIVADO", tipoPagamento: "PIX" });
+});
+
 it("a boleto's fine and interest are owed whichever way it is paid, unless the debt has terms of its own", async () => {
   const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
     carteira: {

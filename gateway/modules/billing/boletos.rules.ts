@@ -33,7 +33,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { GROUP_DAYS, isBoleto, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
-import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
+import { debtOn, hasOnlineBoleto, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { billingMail } from "../people/shared/contacts.ts";
@@ -202,6 +202,8 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   const [known] = own();
   // A repeated request gets the same boleto. One that was paid does not cover what is still owed.
   if (known) return known;
+  if (hasOnlineBoleto(title))
+    throw invalid(`Não há outro boleto para ${titleLabel(title)}: o link do que ela tem está na conta.`);
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
   const terms = lateTerms(title, wallet, day > due);

@@ -44,8 +44,9 @@ import {
   pixOf,
   withCheckout,
 } from "./checkout.ts";
+import { payableBoleto } from "../billing/shared/validity.ts";
 import { creditBeside } from "./shared/creditLetters.ts";
-import { debtOn, earlyOffer, isPast, paidInReais, principalLeft, withoutDiscount } from "./shared/debt.ts";
+import { debtOn, earlyOffer, hasOnlineBoleto, paidInReais, principalLeft, withoutDiscount } from "./shared/debt.ts";
 import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
@@ -73,15 +74,21 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
   throw new Refusal(400, "BOLETO_SEM_FORMA", "Mais de uma forma de pagamento emite boleto: informe qual usar.");
 }
 
-/** Whether the title has a boleto that is not overdue, so that its amount is still right. */
-const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) =>
-  Boolean(boletoUrl && boletoVencimento && !isPast(boletoVencimento));
+/** Who holds two boletos of a debt may pay both. */
+function demandNoOther(context: Context, title: ContasJson): void {
+  const { numero, carteiraNome } = payableBoleto(context, title) ?? {};
+  if (numero)
+    throw invalid(
+      `Não há outro boleto para ${titleLabel(title)}: o nº ${numero}, de ${carteiraNome}, está na aba "Boletos".`,
+    );
+}
 
 rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" }, context) => {
   const title = readTitle(context, id, "altera");
   if (!canCarryBoleto(title))
     throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
-  if (hasValidBoleto(title)) return { contas: title };
+  if (hasOnlineBoleto(title)) return { contas: title };
+  demandNoOther(context, title);
   const method = issuerOf(context, formaPagamentoId || title.formaPagamentoPadrao?.formaPagamentoId || "");
   const boleto = boletoOf(title, method.integration?.convenioCobranca, method.integration?.carteiraCobranca);
   try {
@@ -102,7 +109,8 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
     // Look again: the title may have been paid or got its boleto while the bank was called.
     if (now.situacao !== "PENDENTE")
       throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
-    if (hasValidBoleto(now)) return { contas: now };
+    if (hasOnlineBoleto(now)) return { contas: now };
+    demandNoOther(context, now);
     const hasTerms =
       now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
     // Add the method's fine and interest only to titles that are not overdue: the boleto was made without them.

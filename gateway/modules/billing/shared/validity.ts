@@ -48,6 +48,13 @@ export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   return !boleto.descontoValor || hasDiscount(boleto, title) ? "" : "O desconto da conta mudou: emita outro boleto";
 }
 
+/** The boleto of a wallet with which the customer can pay what he owes. */
+export const payableBoleto = (context: Context, title: ContasJson): BoletoJson | undefined =>
+  context
+    .records(BoletoSchema)
+    .list({ match: { contaId: title.id, situacao: openStates } })
+    .find((boleto) => !whyOutdated(boleto, title));
+
 /** Why the customer can't pay what he owes with his last boleto any more; empty if he can, or has none. */
 export function boletoFault(context: Context, title: ContasJson): string {
   if (title.tipo !== "rec" || title.situacao !== "PENDENTE" || title.boletoUrl) return "";

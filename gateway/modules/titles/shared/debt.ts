@@ -86,6 +86,10 @@ function interestOf(title: ContasJson, { centDays, days }: { centDays: Cents; da
 /** Whether something can no longer be paid in time: what is due on a day without banks can be paid on the next business day. */
 export const isPast = (due: string): boolean => toBusinessDay(dayOf(due), isBusinessDay) < today();
 
+/** Whether the title has an online boleto that is not overdue, so that its amount is still right. */
+export const hasOnlineBoleto = ({ boletoUrl, boletoVencimento }: ContasJson): boolean =>
+  Boolean(boletoUrl && boletoVencimento && !isPast(boletoVencimento));
+
 /** The title's debt on a day, after its payments. */
 export function debtOn(title: ContasJson, day: Day = today()): Debt {
   const payments = (title.pagamentos ?? []).filter(isBooked);
