@@ -11,7 +11,7 @@ import {
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { farFrom, formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
@@ -43,12 +43,22 @@ const withCredit = (context: Context, person: PersonJson): PersonJson =>
     ? { ...person, cliente: { ...person.cliente, creditoDisponivel: fromCents(creditLeft(context, person)) } }
     : person;
 
-rule(PersonService.method.list, ({ type = "", ...request }, context, generic) => {
+/** In a large register "lia" is in so many names, such as Juliana, that Lia Moura would not be among the first hundred. */
+const MOST_RANKED = 500;
+
+rule(PersonService.method.list, ({ type = "", bestFirst, ...request }, context, generic) => {
   const conditions = [
     ...(request.filter?.conditions ?? []),
     ...(type ? [{ fieldName: "tags[*].value", value: type }] : []),
   ];
-  const { personList = [] } = generic({ ...request, filter: { ...request.filter, conditions } });
+  const { main = "", limit = MOST_RANKED } = request.filter ?? {};
+  const isRanked = bestFirst && main !== "";
+  const filter = { ...request.filter, conditions, ...(isRanked && { limit: MOST_RANKED }) };
+  const { personList: found = [] } = generic({ ...request, filter });
+  const far = new Map(isRanked ? found.map((person) => [person, farFrom(person.name ?? "", main)]) : []);
+  const personList = isRanked
+    ? found.toSorted((one, other) => far.get(one)! - far.get(other)!).slice(0, Number(limit))
+    : found;
   // Forms ask for their records by id; the register itself shows no credit.
   const isAskedFor = request.ids?.length || request.filter?.ids?.length;
   // Reports read them by this call, too.

@@ -538,3 +538,13 @@ it("never gives a field the key of one that was deleted, since its values are st
   await call("DELETE", `/custom-fields/${first.id}`);
   expect([first.key, (await make()).key]).toEqual(["rota", "rota_2"]);
 });
+
+it("finds Lia for who looks for her, among hundreds of Julianas", async () => {
+  const people = loja.as("loja.admin").records(PersonSchema);
+  for (const number of Array(120).keys()) people.create({ name: `Juliana ${number}` });
+  people.create({ name: "Lia Moura" });
+  const filter = { main: "lia", limit: 100 };
+  expect(await names({ filter })).not.toContain("Lia Moura");
+  const found = await names({ filter, bestFirst: true });
+  expect([found[0], found.length]).toEqual(["Lia Moura", 100]);
+});

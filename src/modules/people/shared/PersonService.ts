@@ -109,7 +109,11 @@ export class PersonService extends BaseCrudService<PersonJson> {
     const active = { fieldName: "status", fieldType: "SELECT", operator: "EQUALS", value: "PERSON_STATUS_ACTIVE" };
     // People asked for by id are answered, active or not.
     const conditions = this.onlyActive && !params.ids ? [...(params.conditions ?? []), active] : params.conditions;
-    return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
+    return {
+      ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }),
+      ...(type ? { type } : {}),
+      ...(this.onlyActive && params.main && { bestFirst: true }),
+    };
   }
 
   /** People with this CPF or CNPJ. */
