@@ -837,6 +837,13 @@ it("what a stranger has sent by mistake and gets back is neither income nor expe
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
+it("a little more than a share need not be the bank's fee", async () => {
+  const bank = makeBank();
+  bank.books(1, -140, { tipoPagamento: "PIX", pessoaNome: "Tânia Melo" });
+  await bank.says([1, -150, "PIX ENVIADO TANIA MELO"]);
+  expect(await launched(bank, -150)).toMatch(/10,00 fica como tarifa do banco\.\n.*10,00 são lançados como você/);
+});
+
 it("shares that were paid together are known in the bank's line, though the tips went with them", async () => {
   const bank = makeBank();
   const pessoaId = ana.records(PersonSchema).create({ name: "Rosa Prado" }).id;

@@ -216,11 +216,13 @@ export const waitingForLine: Recogniser = (asked) => {
     const kept =
       there === paid ? "" : ` A diferença de ${asked.money(Math.abs(there - paid))} fica como tarifa do banco.`;
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
-    return {
+    const withFee = {
       question: known + kept,
       about: [booked.id],
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
+    // Whoever was sent more may have got his tips with it.
+    return there < paid && booked.pessoaNome ? [withFee, sentMore(asked, [booked])] : withFee;
   }
   if (there < paid) return sentMore(asked, [booked]);
   // Who owes more pays that with a smaller amount.
