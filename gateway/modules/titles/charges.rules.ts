@@ -70,7 +70,10 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
   const issuer = id ? issuers.find((method) => method.id === id) : issuers.length === 1 ? issuers[0] : undefined;
   if (issuer) return issuer;
   if (!issuers.length)
-    throw invalid('Cadastre uma forma de pagamento do tipo "Boleto" para emitir boletos.', "formaPagamentoId");
+    throw invalid(
+      'Cadastre uma forma de pagamento do tipo "Boleto", ou emita o boleto de uma carteira, na aba "Boletos".',
+      "formaPagamentoId",
+    );
   throw new Refusal(400, "BOLETO_SEM_FORMA", "Mais de uma forma de pagamento emite boleto: informe qual usar.");
 }
 
