@@ -2042,3 +2042,55 @@ it("cash that was typed as Pix, as the till's count has found, is nobody's Pix o
   await bank.says([32, 10.51, "PIX RECEBIDO JOANA PIMENTEL"]);
   expect(await launched(bank, 10.51)).toBe("done");
 });
+
+it("late boletos of a day pay their debts also where the bank credits them on that day", async () => {
+  const bank = makeBank();
+  const terms = { tipoPagamento: "BOLETO", multaPercentual: 2, jurosMesPercentual: 3 };
+  const slips = [812.35, 1234.5].map((valor, place) =>
+    owe("rec", `Cliente atrasado ${place}`, valor, { ...terms, vencimento: startOf(ago(6 + place)) }),
+  );
+  const paid = sum(slips.map((id) => titles(ana).get(id).divida));
+  await bank.says([0, paid, "LIQUIDACAO COBRANCA"]);
+  expect(await launched(bank, paid)).toMatch(/faltam em .*Cliente atrasado 0.* e .*Cliente atrasado 1/);
+  expect([await launched(bank, paid, "SIM"), ...slips.map(isPaid)]).toEqual(["done", true, true]);
+});
+
+it("cash that was paid in comes from a safe, though the books have less in it", async () => {
+  const bank = makeBank();
+  const safe = ana
+    .records(CaixaSchema)
+    .create({ nome: "Cofre pequeno", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
+  bank.books(3, 250, { account: safe.id, tipoPagamento: "DINHEIRO" });
+  await bank.says([0, 98_000, "DEPÓSITO EM DINHEIRO"]);
+  expect(await launched(bank, 98_000)).toMatch(/98\.000,00 em dinheiro parecem vir de/);
+  await bank.drops((await bank.lines("PENDENTE"))[0]!);
+});
+
+it("who names the customer whose bill a relative has paid again is told that it was paid twice", async () => {
+  const bank = makeBank();
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Yara Quixaba" });
+  const bill = owe("rec", "Yara Quixaba", 495.49, { pessoaId });
+  bookPayment(ana, bill, { id: newId(), valor: 495.49, tipoPagamento: "PIX", caixaId: bank.caixaId });
+  await bank.says([1, 495.49, "PIX RECEBIDO YARA QUIXABA"]);
+  await bank.says([0, 495.49, "PIX RECEBIDO OLAVO TENDAL"]);
+  const [line] = await bank.lines("PENDENTE");
+  const said = { lancamentoId: line!.id, descricao: "Pix", pessoaId };
+  expect(await outcome(bank.call("lancar", said))).toMatch(/Yara Quixaba já pagou .* pagou duas vezes/);
+});
+
+it("commissions that were paid as they were open on some day are found, though sales came back since then", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Ivo Marola" });
+  const [earned] = [93, 41.2].map((valor, place) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago([40, 20][place]!)) };
+    const sale = { tipo: "pag", origem: "COMISSAO", origemId: newId() } as const;
+    return makeTitles(ana, sale, [{ ...line, pessoaId, pessoaNome }])[0]!;
+  });
+  const mudancas = [
+    { em: startOf(ago(28)), valor: -5 },
+    { em: startOf(ago(10)), valor: -6.3 },
+  ];
+  titles(ana).update(earned!.id!, { ...titles(ana).get(earned!.id!), mudancas });
+  await bank.says([26, -99.3, "PIX ENVIADO IVO MAROLA"]);
+  expect(await launched(bank, -99.3)).toMatch(/93,00 em aberto .*6,30 são de vendas que voltaram depois/);
+});

@@ -15,6 +15,7 @@ import { cents } from "../sales.ts";
 import type { Choice } from "../story.ts";
 import type { Town } from "../town.ts";
 import { banks, drawCompany, drawPerson, plain, type Bank, type Named } from "./names.ts";
+import { buyGoods, cardSaleComesBack, cashGoesBackByPix, payInCashToo, payOnceMore } from "./troubles.ts";
 
 /**
  * What a trade asks for (in reais; `varies`: no two sales cost the same), how often it sells in a day, how its customers pay, and how many have a
@@ -52,9 +53,13 @@ const ways = {
   debit: { nome: "Débito", tipoPagamento: "CARTAO DEBITO", taxaAdm: 1.4, adquirenteDiasRecebimentoTotal: 1 },
   credit: { nome: "Crédito", tipoPagamento: "CARTAO CREDITO", taxaAdm: 3.2, adquirenteDiasRecebimentoTotal: 30 },
   later: { nome: "Crediário", tipoPagamento: "CREDIARIO", multa: 2, juros: 1 },
-  boleto: { nome: "Boleto a prazo", tipoPagamento: "BOLETO" },
+  boleto: { nome: "Boleto a prazo", tipoPagamento: "BOLETO", multa: 2, juros: 1 },
 };
-const ACQUIRER = "Maquininha Sol";
+/** What the acquirer takes each month for its machine. */
+const RENT = 7990;
+/** What sellers earn, in percent. */
+const SHARE = 3;
+export const ACQUIRER = "Maquininha Sol";
 
 /** A line of the bank, and what its money is. */
 export interface Line {
@@ -71,6 +76,8 @@ export interface Line {
   who?: Named;
   /** What in a question tells that it is this money: the names of those who owe or get it, and the like. */
   words: readonly string[];
+  /** What else it has to tell. */
+  must?: string;
 }
 
 /** How people tell a debt or money from others, and whose it is. */
@@ -85,7 +92,7 @@ interface Debt {
   due: Day;
 }
 
-interface Receivable {
+export interface Receivable {
   id: string;
   way: "debit" | "credit";
   cents: number;
@@ -100,19 +107,26 @@ export class Company {
   /** Of whatever has been open or entered so far, by its id. */
   readonly looks = new Map<string, Looks>();
   readonly town: Town;
-  private readonly choice: Choice;
+  readonly choice: Choice;
   private readonly plans = new Map<Day, (() => Promise<void>)[]>();
-  private readonly ids = new Map<Named, string>();
+  readonly ids = new Map<Named, string>();
   /** Whether Ana also says whose money it is when she books a line. */
   readonly isThorough: boolean;
   private readonly bank: Bank;
   private readonly people: Named[];
-  private receivables: Receivable[] = [];
+  receivables: Receivable[] = [];
   /** How its card machine pays: in one line a day, one for each kind of card, or one for each sale. */
   private readonly payouts: "day" | "kind" | "sale";
   /** What the machine really keeps, in percent of what was agreed. */
   private readonly kept: number;
-  private cash = 0;
+  /** In which month it took its rent last; nothing if it is bought. */
+  private rentTaken?: string;
+  /** Who gets a share of what he sells, and whether that comes with his wage. */
+  private sellers: Named[] = [];
+  private readonly isShareInWage: boolean;
+  /** Whether the bank credits boletos on the day on which they are paid. */
+  private readonly isCreditedAtOnce: boolean;
+  cash = 0;
   private savings = "";
   private readonly methods = new Map<string, string>();
 
@@ -124,32 +138,35 @@ export class Company {
     this.payouts = choice.one(["day", "kind", "kind", "sale"]);
     this.kept = choice.one([100, 100, 110, 92]);
     this.isThorough = this.isOneIn(2);
+    if (this.isOneIn(3)) this.rentTaken = "";
+    this.isShareInWage = this.isOneIn(2);
+    this.isCreditedAtOnce = this.isOneIn(3);
     this.people = Array.from({ length: 18 }, () => this.named(drawPerson(choice)));
   }
 
-  private call<T>(path: string, body: object): Promise<T> {
+  call<T>(path: string, body: object): Promise<T> {
     return this.town.call<T>("Ana", "POST", path, body);
   }
 
-  private named(who: Named): Named {
+  named(who: Named): Named {
     this.names.push(who.name);
     return who;
   }
 
-  private isOneIn(times: number): boolean {
+  isOneIn(times: number): boolean {
     return this.choice.number(1, times) === 1;
   }
 
-  private plan(day: Day, work: () => Promise<void>): void {
+  plan(day: Day, work: () => Promise<void>): void {
     this.plans.set(day, [...(this.plans.get(day) ?? []), work]);
   }
 
-  private tell(line: Omit<Line, "day">): void {
+  tell(line: Omit<Line, "day">): void {
     this.lines.push({ day: today(), ...line });
   }
 
   /** What the bank writes for money that comes from somebody or goes to him. */
-  private sent(amount: number, who: Named): string {
+  sent(amount: number, who: Named): string {
     return this.bank(amount > 0, who, today().slice(5).split("-").reverse().join("/"));
   }
 
@@ -160,7 +177,8 @@ export class Company {
   /** The id of somebody's record. */
   private async idOf(who: Named): Promise<string> {
     if (!this.ids.has(who)) {
-      const person = { name: who.name, cpfCnpj: who.document, cliente: { limiteCredito: 1_000_000 } };
+      const seller = this.sellers.includes(who) && { tags: [{ value: "salesman" }], vendedor: { comissao: SHARE } };
+      const person = { name: who.name, cpfCnpj: who.document, cliente: { limiteCredito: 1_000_000 }, ...seller };
       const made = await this.call<{ person: { id: string } }>("/pessoas", { person });
       this.ids.set(who, made.person.id);
     }
@@ -168,7 +186,7 @@ export class Company {
   }
 
   /** What stands in the bank's account for something that was entered. */
-  private async entered(sourceId: string): Promise<string[]> {
+  async entered(sourceId: string): Promise<string[]> {
     const found = await this.town.list<MovimentoCaixaJson>("/movimento-caixa/list", { caixa: "bank", sourceId });
     return found.map(({ id }) => id!);
   }
@@ -208,6 +226,7 @@ export class Company {
       await this.sell(this.choice.one(usual.split(" ")), Math.round(price * 100) / 100);
     }
     if (this.isOneIn(12)) await this.save();
+    if (this.trade === "clothes" && this.isOneIn(15)) await buyGoods(this);
     if (this.isOneIn(6)) await this.carryCash();
     if (this.isOneIn(4)) this.news();
   }
@@ -217,8 +236,15 @@ export class Company {
     const who = this.choice.one(this.people);
     const pessoa = isKnown ? { id: await this.idOf(who), nome: who.name } : undefined;
     const servicos = [{ servicoId: "session", quantidade: 1, valorUnitario: price }];
+    // Only goods can come back.
+    const comesBack = (way === "debit" || way === "credit") && this.isOneIn(15);
+    const sold = comesBack
+      ? { produtos: [{ id: "l", produtoId: "vestido", quantidade: 1, valorUnitario: price }] }
+      : { servicos };
+    const seller = this.sellers.length ? this.choice.one(this.sellers) : undefined;
+    const vendedor = seller && { id: await this.idOf(seller), nome: seller.name };
     const { pedido } = await this.call<{ pedido: PedidoJson }>("/pedidos", {
-      pedido: { tipo: "ped", pessoa, servicos },
+      pedido: { tipo: "ped", pessoa, vendedor, ...sold },
     });
     const id = pedido.id!;
     const amount = cents(pedido.valorTotal);
@@ -232,9 +258,12 @@ export class Company {
       { id: payment, formaPagamentoId: this.methods.get(way) ?? way, valorPago: amount / 100, numeroParcelas: parts },
     ];
     await this.call(`/pedidos/${id}/payments`, { payments });
-    if (way === "cash") this.cash += amount;
-    else if (way === "pix") await this.tellPix(id, amount, who, isKnown);
+    if (way === "cash") {
+      this.cash += amount;
+      if (isKnown && this.isOneIn(10)) await cashGoesBackByPix(this, id, amount, who);
+    } else if (way === "pix") await this.tellPix(id, amount, who, isKnown);
     else await this.expectMoney(way, payment, parts, who);
+    if (comesBack) cardSaleComesBack(this, id, this.receivables.slice(-parts));
   }
 
   private async tellPix(sale: string, amount: number, who: Named, isKnown: boolean): Promise<void> {
@@ -277,12 +306,12 @@ export class Company {
   }
 
   /** Most pay in time or within days, some weeks later. */
-  private someDayAfter(due: Day): Day {
+  someDayAfter(due: Day): Day {
     return toBusinessDay(addDays(due, this.choice.one([-2, 0, 0, 0, 0, 1, 3, 6, 15])), isBusinessDay);
   }
 
   /** What is still open; nothing where another line was taken for its money: that mistake counts once. */
-  private async owed(id: string): Promise<ContasJson | undefined> {
+  async owed(id: string): Promise<ContasJson | undefined> {
     const [title] = await this.town.list<ContasJson>("/contas/list", { id, situacao: "PENDENTE" });
     return title;
   }
@@ -318,7 +347,9 @@ export class Company {
     const [asked, plainly] = [cents(title.divida), cents(title.valorAberto)];
     const what = `the debt that was due on ${debt.due}`;
     const habit = this.choice.number(1, 12);
-    if (habit === 1) return this.payAtShop(title, debt.who);
+    const isOnlyOne = (await this.debtsOf(debt.who)).length === 1;
+    if (habit === 1)
+      return isOnlyOne && this.isOneIn(3) ? payInCashToo(this, title, debt.who) : this.payAtShop(title, debt.who);
     if (habit === 2 && plainly > 6000) {
       const part = Math.round(plainly / 2000) * 1000;
       this.payBy(debt.who, part, "part of a debt", [debt.id], `a part of ${what}`);
@@ -348,9 +379,10 @@ export class Company {
     if (isLate && habit < 8)
       return this.payBy(debt.who, plainly, "late debt without its fine", [debt.id], `${what}, but no fine`);
     this.payBy(debt.who, asked, isLate ? "late debt with its fine" : "debt", [debt.id], what);
+    if (this.isOneIn(15)) payOnceMore(this, debt.who, asked);
   }
 
-  private async debtsOf(who: Named): Promise<ContasJson[]> {
+  async debtsOf(who: Named): Promise<ContasJson[]> {
     const match = { pessoaId: await this.idOf(who), tipo: "rec", situacao: "PENDENTE" };
     const told = new Set(this.lines.flatMap(({ is }) => is));
     const open = await this.town.list<ContasJson>("/contas/list", match);
@@ -369,18 +401,40 @@ export class Company {
       story: `${who.name} has paid his debt of ${reais(amount)} at the shop`,
     });
   }
-  private enterPayment(id: string, tipo: string, valor: number): Promise<unknown> {
-    const pagamento = { formaPagamentoId: "pix", caixaId: "bank", valor };
+
+  enterPayment(id: string, tipo: string, valor: number, how = "pix"): Promise<unknown> {
+    const pagamento = { formaPagamentoId: how, valor, ...(how !== "cash" && { caixaId: "bank" }) };
     return this.call("/contas/add-pagamento", { id, tipo, pagamento });
   }
 
+  /** What was paid by boleto, and is credited on a coming morning. */
+  private async payBoleto(debt: Debt): Promise<void> {
+    const title = await this.owed(debt.id);
+    if (!title) return;
+    const credited = this.isCreditedAtOnce ? today() : toBusinessDay(addDays(today(), 1), isBusinessDay);
+    const credit = () => this.creditBoleto(debt, cents(title.divida));
+    if (credited === today()) await credit();
+    else this.plan(credited, credit);
+  }
+
   /** The bank collects it and tells no name; some keep a fee of each. */
-  private async payBoleto({ id, who }: Debt): Promise<void> {
+  private async creditBoleto({ id, who }: Debt, amount: number): Promise<void> {
     const title = await this.owed(id);
     if (!title) return;
-    const amount = cents(title.divida);
     const text = `LIQUIDACAO COBRANCA ${this.choice.number(1000, 9999)}`;
-    const line = this.lines.findLast((one) => one.day === today() && one.kind.startsWith("boleto"));
+    const plainly = cents(title.valorAberto);
+    // Ana types what its paper says; the bank has got the fine as well.
+    if (this.isOneIn(4)) {
+      await this.enterPayment(id, "rec", plainly / 100, this.methods.get("boleto"));
+      const rest = (await this.owed(id)) ? [id] : [];
+      return this.tell({
+        ...{ text, cents: amount, words: [who.name, "boleto"], is: [...(await this.entered(id)), ...rest] },
+        kind: `${amount > plainly ? "late " : ""}boleto, entered before`,
+        story: `${who.name} has paid his boleto of ${reais(plainly)} by ${reais(amount)}, and Ana has entered it without a fine`,
+      });
+    }
+    if (this.isOneIn(15)) payOnceMore(this, who, amount);
+    const line = this.lines.findLast((one) => one.day === today() && /^boletos?( of a day)?$/.test(one.kind));
     // Those of a day come in one line.
     if (line) {
       line.cents += amount;
@@ -403,14 +457,18 @@ export class Company {
     for (const group of Map.groupBy(due, groupOf[this.payouts]).values()) {
       const netOf = ({ cents: sold, way }: Receivable) =>
         sold - Math.round((sold * ways[way].taxaAdm * this.kept) / 10_000);
+      const net = group.reduce((sum, one) => sum + netOf(one), 0);
+      const month = today().slice(0, 7);
+      const rent = this.rentTaken !== undefined && this.rentTaken !== month && net > RENT ? RENT : 0;
+      if (rent) this.rentTaken = month;
       const name = this.payouts === "day" ? "" : group[0]!.way === "debit" ? " DEBITO" : " CREDITO";
       this.tell({
         text: `${plain(ACQUIRER, 12)} VENDAS${name}`,
-        cents: group.reduce((sum, one) => sum + netOf(one), 0),
-        kind: `card payout by ${this.payouts}${this.kept === 100 ? "" : " with another fee"}`,
+        cents: net - rent,
+        kind: `card payout by ${this.payouts}${rent ? " less the machine's rent" : this.kept === 100 ? "" : " with another fee"}`,
         is: group.map(({ id }) => id),
         words: [ACQUIRER],
-        story: `the acquirer pays ${group.map((one) => `${reais(one.cents)} (${one.way}, due on ${one.due})`).join(", ")}`,
+        story: `the acquirer pays ${group.map((one) => `${reais(one.cents)} (${one.way}, due on ${one.due})`).join(", ")}${rent ? `, less ${reais(rent)} of rent` : ""}`,
       });
     }
   }
@@ -451,6 +509,7 @@ export class Company {
         ...([choice.one([162_000, 185_000, 210_050]), 5] as const),
       ]),
     ];
+    if (this.isOneIn(2)) this.sellers = monthly.filter(([what]) => what === "Salário").map(([, who]) => who);
     for (const [what, who, amount, dayOfMonth, text] of monthly) {
       this.named(who);
       for (const month of [0, 1]) {
@@ -458,7 +517,9 @@ export class Company {
         const id = await this.owe("pag", who, what, amount, due);
         // Nobody knows before what the energy costs.
         const really = what === "Energia" ? amount + choice.number(-4000, 6000) : amount;
-        this.plan(toBusinessDay(due, isBusinessDay), () => this.payBill(id, who, what, really, text));
+        this.plan(toBusinessDay(due, isBusinessDay), () =>
+          this.sellers.includes(who) ? this.payWage(id, who, amount) : this.payBill(id, who, what, really, text),
+        );
       }
     }
     const suppliers = Array.from({ length: 4 }, () => this.named(drawCompany(choice)));
@@ -476,7 +537,25 @@ export class Company {
     }
   }
 
-  private async payBill(id: string, who: Named, what: string, amount: number, text?: string): Promise<void> {
+  /** Sellers get what they have earned in the months before, with their wage or in a line of its own. */
+  private async payWage(id: string, who: Named, amount: number): Promise<void> {
+    const match = { pessoaId: await this.idOf(who), tipo: "pag", situacao: "PENDENTE", origem: "COMISSAO" };
+    const month = today().slice(0, 7);
+    const open = await this.town.list<ContasJson>("/contas/list", match);
+    const earned = open.filter(({ createdAt = "" }) => createdAt.slice(0, 7) < month);
+    const shares = earned.reduce((sum, { divida }) => sum + cents(divida), 0);
+    if (!this.isShareInWage || !shares) await this.payBill(id, who, "Salário", amount);
+    if (!shares) return;
+    const all = this.isShareInWage ? amount + shares : shares;
+    this.tell({
+      ...{ text: this.sent(-all, who), cents: -all, who, words: [who.name] },
+      kind: this.isShareInWage ? "wage with commissions" : "commissions",
+      is: [...(this.isShareInWage ? [id] : []), ...earned.map((one) => one.id!)],
+      story: `${who.name} gets ${reais(shares)} of commissions${this.isShareInWage ? ` with the wage of ${reais(amount)}` : ""}`,
+    });
+  }
+
+  async payBill(id: string, who: Named, what: string, amount: number, text?: string): Promise<void> {
     const isEntered = cents((await this.owed(id))?.divida) === amount && this.isOneIn(3);
     if (isEntered) await this.enterPayment(id, "pag", amount / 100);
     this.tell({

@@ -2,6 +2,7 @@
  * Ana reads the bank's file as people do. She knows what each line is: she agrees to what names the right people, and to nothing that names others.
  * What the system has made of it is then held against the truth.
  */
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ConciliarItemJson, ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
@@ -10,6 +11,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { Refusal } from "../../core/errors.ts";
 import { cents } from "../sales.ts";
 import type { Company, Line, Looks } from "./company.ts";
+import { creditOf } from "./troubles.ts";
 
 export const outcomes = [
   "right by itself",
@@ -19,6 +21,7 @@ export const outcomes = [
   "new, and booked so",
   "new, after wrong proposals",
   "booked as new though it was open",
+  "BOOKED AS NEW WITHOUT A QUESTION",
   "paid on another debt of the same person",
   "paid on a wrong debt",
   "left open",
@@ -54,6 +57,12 @@ async function look(company: Company): Promise<Seen> {
   }
   for (const { id = "", valor } of await town.list<MovimentoCaixaJson>("/movimento-caixa/list", { caixa: "bank" }))
     seen.set(id, { cents: cents(valor), looks: `entered ${valor}` });
+  // What customers have paid too much.
+  for (const who of company.names) seen.set(creditOf(who), { cents: 0, looks: creditOf(who), who });
+  for (const { pessoa, saldo } of await town.list<CartaCreditoJson>("/cartas-credito/list", { situacao: "ABERTA" })) {
+    const credit = seen.get(creditOf(pessoa?.nome ?? ""));
+    if (credit) credit.cents += cents(saldo);
+  }
   for (const [id, { looks, who }] of seen) company.looks.set(id, { looks, who });
   return seen;
 }
@@ -101,9 +110,9 @@ function faultOf(
 }
 
 /** Whether a text tells of the line's own people and things, and of no others. What names nobody is trusted where it only proposes. */
-function isAbout({ names }: Company, { is, words }: Line, text: string, isProposal = false): boolean {
+function isAbout({ names }: Company, { is, words, must = "" }: Line, text: string, isProposal = false): boolean {
   const others = words.reduce((left, word) => left.replaceAll(word, ""), text);
-  if (!is.length || names.some((name) => others.includes(name))) return false;
+  if (!is.length || !text.includes(must) || names.some((name) => others.includes(name))) return false;
   return isProposal || words.some((word) => text.toLowerCase().includes(word.toLowerCase()));
 }
 
@@ -134,6 +143,7 @@ function outcomeOf(line: Line, fault: Fault | undefined, talk: readonly string[]
   const isFirst = !talk.length || talk[0]!.startsWith("yes");
   if (!fault && !line.is.length) return talk.length ? "new, after wrong proposals" : "new, and booked so";
   if (!fault) return isFirst ? "right, proposed first" : "right, after wrong proposals";
+  if (!talk.length) return "BOOKED AS NEW WITHOUT A QUESTION";
   if (!talk.some((one) => one.startsWith("yes"))) return "booked as new though it was open";
   return fault.isHis ? "paid on another debt of the same person" : "paid on a wrong debt";
 }

@@ -192,7 +192,10 @@ export const billWithReturned: Recogniser = (asked) => {
  */
 export const priceOfReturned: Recogniser = (asked) => {
   const { context, line, pessoaId, paid } = asked;
-  const bills = invoicesOf(context, { ...line, valor: -line.valor! }, pessoaId);
+  const named = invoicesOf(context, { ...line, valor: -line.valor! }, pessoaId);
+  // Some banks name nobody.
+  const isAnybodys = !pessoaId && namesNobody(line.descricao ?? "");
+  const bills = isAnybodys ? openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]) : named;
   const bill = bills.find(({ title }) => title && returnedOff(context, title) === paid);
   return (
     bill && {
@@ -227,13 +230,22 @@ export function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonl
   return open.filter((one) => !later.includes(one));
 }
 
-/** What the line's person has lost of his commissions after their month, by returns: whoever pays by that month's report pays it as well. */
-function lostSince({ context, line, invoices }: Asked): Cents {
+/**
+ * What the line's person has lost of his commissions after their month, by returns. Whoever pays by that month's report pays it as well; who pays
+ * what is open on some day pays what was lost since then.
+ */
+function lostSince({ context, line, invoices }: Asked): Cents[] {
   const month = dayOf(line.data!).slice(0, 7);
   const pessoaId = invoices.find(({ title }) => title?.origem === COMMISSION)?.title!.pessoaId;
   const earned = pessoaId ? titles(context).list({ match: { tipo: "pag", origem: COMMISSION, pessoaId } }) : [];
-  const changes = earned.flatMap(({ mudancas = [] }) => mudancas).filter(({ em }) => dayOf(em!).slice(0, 7) >= month);
-  return -addCents(changes.map(({ valor }) => toCents(valor)));
+  const changes = earned
+    .flatMap(({ mudancas = [] }) => mudancas)
+    .filter(({ em }) => dayOf(em!).slice(0, 7) >= month)
+    .toSorted((one, other) => one.em!.localeCompare(other.em!));
+  const isKnown = (place: number) => place < 0 || dayOf(changes[place]!.em!) <= dayOf(line.data!);
+  return changes.flatMap((_, place) =>
+    isKnown(place - 1) ? -addCents(changes.slice(place).map(({ valor }) => toCents(valor))) : [],
+  );
 }
 
 /** All that is owed for the months that are over, as their report said it before some goods came back. */
@@ -243,7 +255,7 @@ function withLost(asked: Asked): SameMoney[] {
   if (!over.length) return [];
   const more = paid - owedIn(over);
   const next = invoices.filter((one) => !over.includes(one));
-  if (more <= 0 || more > owedIn(next) || more !== lostSince(asked)) return [];
+  if (more <= 0 || more > owedIn(next) || !lostSince(asked).includes(more)) return [];
   return [
     {
       question: `${openIn(asked, over)} Os outros ${asked.money(more)} são de vendas que voltaram depois, e saem das próximas comissões.`,

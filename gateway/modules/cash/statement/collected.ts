@@ -15,7 +15,7 @@ import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { fewestTo } from "./groups.ts";
-import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, owedOn, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { CARDS } from "./names.ts";
 import { inRows } from "./payoutSales.ts";
@@ -232,5 +232,9 @@ export const ofBoletos: Recogniser = (asked) => {
     ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
     paid: () => payWhole(context, line, [one]),
   }));
-  return paysAll(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em") ?? paidLate(asked, open);
+  // Some banks credit them on the day on which they are paid, and late ones owe another day's interest then.
+  const atOnce = open.map((one) => ({ ...one, owed: owedOn(context, one, dayOf(line.data!)) }));
+  const exact = [open, atOnce].map((some) => paidIn(asked, some)).find(({ length }) => length) ?? [];
+  const single = exact.length === 1 ? paidLate(asked, exact) : undefined;
+  return single ?? paysAll(asked, exact) ?? lessFee(asked, ofDays(slips), "faltam em") ?? paidLate(asked, open);
 };

@@ -53,7 +53,7 @@ function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: Extra
  */
 function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
   const tills = cashAccounts(context);
-  return otherAccounts(context, accountOf(context, caixaId), "TIPO_CAIXA_DINHEIRO")
+  const places = otherAccounts(context, accountOf(context, caixaId), "TIPO_CAIXA_DINHEIRO")
     .map(({ id = "", nome }) => {
       const isTill = tills.includes(id);
       return {
@@ -63,8 +63,11 @@ function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJ
         holds: balanceOf(context, id, undefined, isTill ? { tipoPagamento: "DINHEIRO" } : {}),
       };
     })
-    .toSorted((one, other) => Number(one.isTill) - Number(other.isTill))
-    .find(({ isTill, holds }) => (valor > 0 ? holds >= toCents(valor) : !isTill));
+    .toSorted((one, other) => Number(one.isTill) - Number(other.isTill));
+  if (valor < 0) return places.find(({ isTill }) => !isTill);
+  // Some of the cash may be booked as gone, such as what customers got back by Pix instead.
+  const [fullest] = places.filter(({ holds }) => holds > 0).toSorted((one, other) => other.holds - one.holds);
+  return places.find(({ holds }) => holds >= toCents(valor)) ?? fullest;
 }
 
 /** The line in another account of the company from which this money came, or to which it went, be it launched or ignored there. */

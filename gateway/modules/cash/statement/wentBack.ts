@@ -32,7 +32,7 @@ import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
 import { knownIn, knownPeople, maybeIn, namesSomebody, ofSender } from "./people.ts";
-import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, SENT_BACK } from "./names.ts";
+import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
@@ -336,7 +336,8 @@ function cashStill({ context, line }: Asked): MovimentoCaixaJson[][] {
       conditions: [...around([line.data!], TWIN_DAYS, TWIN_DAYS), { fieldName: "valor", operator: "LT", value: "0" }],
     })
     .filter(({ source, reversesId, reversedById }) => (reversesId || source === "DEVOLUCAO") && !reversedById);
-  const own = ofSender(context, line, withoutLines(context, back), ({ pessoaNome }) => pessoaNome);
+  const free = withoutLines(context, back);
+  const own = namesNobody(line.descricao ?? "") ? free : ofSender(context, line, free, ({ pessoaNome }) => pessoaNome);
   // What a count had lacked was never in the drawer, such as a Pix that was typed as cash.
   const isThere = (one: MovimentoCaixaJson) =>
     one.tipoPagamento === "DINHEIRO" &&
@@ -397,7 +398,7 @@ export const cashByBank: Recogniser = (asked) => {
     const all = -toCents(sum([cash!, ...here].map(({ valor }) => valor)));
     const kept = all - paid;
     // What went back by the bank alone leaves the cash to whom it was given.
-    if (kept < 0 || kept >= -toCents(cash!.valor)) return [];
+    if (kept < 0 || kept >= -toCents(cash!.valor) || (kept && namesNobody(line.descricao ?? ""))) return [];
     const { descricao = "", createdAt } = context.records(MovimentoCaixaSchema).find(cash!.reversesId || "") ?? cash!;
     return {
       doubt: kept ? 9 : 2,
@@ -427,7 +428,7 @@ const isTwice = (asked: Asked, before: MovimentoCaixaJson, why: string): SameMon
  */
 export const paidTwice: Recogniser = (asked) => {
   const { context, line } = asked;
-  const before = paidBefore(context, line);
+  const before = paidBefore(context, asked.told);
   const [first] = before;
   if (!first) return undefined;
   const isCash = first.caixa !== line.caixaId;
