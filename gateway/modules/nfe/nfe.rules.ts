@@ -86,8 +86,8 @@ const ofIssuer = [
 /** Other programs link a product without a word on units: five kilos are 5000 of a product that is kept in grams. */
 function inStockUnit(context: Context, item: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson {
   if (!item.produtoId || item.produtoId === before.produtoId || item.conversaoUn || item.conversaoFator) return item;
-  const un = context.records(ProdutoSchema).find(item.produtoId)?.un;
-  return un ? { ...item, conversaoUn: un, conversaoFator: stockFactor(item, un) } : item;
+  const { un, precoCusto } = context.records(ProdutoSchema).find(item.produtoId) ?? {};
+  return un ? { ...item, conversaoUn: un, conversaoFator: stockFactor(item, un, precoCusto) } : item;
 }
 
 const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>

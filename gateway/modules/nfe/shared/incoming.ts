@@ -89,7 +89,7 @@ export const linkedTo = (
   produtoNome: product.nome,
   entradaVinculadoPor: linkedBy,
   conversaoUn: product.un,
-  conversaoFator: stockFactor(item, product.un),
+  conversaoFator: stockFactor(item, product.un, product.precoCusto),
   categoriaId: product.categoriaId,
   categoriaNome: product.categoriaNome,
   ...presentPrices(context, product),

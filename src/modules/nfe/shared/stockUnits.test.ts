@@ -30,3 +30,14 @@ it.each([
   const before = { produtoNomeNfe: "SABONETE 90G CX C/12", un: "CX", conversaoFator: 12 };
   expect(factorAfter(before, { produtoNomeNfe, un }, "UN")).toBe(factor);
 });
+
+it.each([
+  ["CERV LATA 350ML CX C/12", "CX", 37.2, 3.05, 12],
+  ["OLEO SOJA 900ML CX20", "CX", 122, 6.05, 20],
+  ["REFRIG COLA 2L C/6", "PCT", 46.2, 7.6, 6],
+  ["REFRIG COLA 2L C/6", "PCT", 7.7, 7.6, 0],
+  ["CERV LATA 350ML CX C/12", "CX", 37.2, 0, 0],
+  ["SABAO 5 BARRAS 12", "UN", 36, 3, 0],
+])("%s by %s for %d, where a piece costs %d, counts %d", (produtoNomeNfe, un, valorUnitario, cost, factor) => {
+  expect(stockFactor({ produtoNomeNfe, un, valorUnitario }, "UN", cost)).toBe(factor);
+});

@@ -54,13 +54,27 @@ function bagsNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit = ""):
   return kilos && each && !(kilos % each) && /^(SC|SAC|BAG)/i.test(stockUnit.trim()) ? kilos / each : undefined;
 }
 
-/** The conversion factor as records keep it: 0 where nothing is converted. */
-export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
+/** Boxes may tell their pieces in the name alone, "OLEO 900ML CX20": the number by which the price comes near the known cost of a piece. */
+function piecesNamed(
+  { un, produtoNomeNfe = "", valorUnitario }: NfeProdutoJson,
+  stockUnit?: string,
+  cost?: number,
+): number | undefined {
+  if (!isOtherUnit(un, stockUnit) || !cost) return undefined;
+  const ratio = Number(valorUnitario) / cost;
+  const distance = (pieces: number) => Math.abs(Math.log(ratio / pieces));
+  const [nearest = 0] = (produtoNomeNfe.match(/\d+/g) ?? []).map(Number).sort((a, b) => distance(a) - distance(b));
+  return nearest > 1 && distance(nearest) < Math.log(1.25) ? nearest : undefined;
+}
+
+/** The conversion factor as records keep it: 0 where nothing is converted. The known cost of a piece helps where the note tells too little. */
+export function stockFactor(item: NfeProdutoJson, stockUnit?: string, cost?: number): number {
   const pieces =
     piecesEach(item, stockUnit) ??
     measured(item.un, stockUnit) ??
     weightNamed(item, stockUnit) ??
     bagsNamed(item, stockUnit) ??
+    piecesNamed(item, stockUnit, cost) ??
     1;
   return pieces === 1 ? 0 : pieces;
 }
