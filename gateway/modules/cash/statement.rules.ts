@@ -1,6 +1,6 @@
 /** Bank statements: each line is stored once, and matched with one movement of the account. */
 import { setImmediate as breath } from "node:timers/promises";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import {
   ConciliacaoService,
   ImportacaoExtratoSchema,
@@ -181,6 +181,29 @@ function store(context: Context, caixaId: string, statement: Statement, arquivoN
   return stored;
 }
 
+/** Who has read his statement into a wrong account, such as the till's, would book all of it twice in the right one. The bank's own numbers tell. */
+function demandNowhereElse(context: Context, { id, nome }: CaixaJson, { lines: brought }: Statement): void {
+  const days = brought.map(({ day }) => noon(day)).sort();
+  if (days.length < 3) return;
+  const keyOf = (documento: string, data: string, valor?: number) => `${documento}|${dayOf(data)}|${toCents(valor)}`;
+  const elsewhere = new Map(
+    lines(context)
+      .list({ conditions: within(days[0], days.at(-1)) })
+      .flatMap(({ caixaId, documento, data = "", valor }) =>
+        documento && caixaId !== id ? [[keyOf(documento, data, valor), caixaId!]] : [],
+      ),
+  );
+  const same = brought.flatMap(
+    ({ bankId, day, amount }) => (bankId && elsewhere.get(keyOf(bankId, noon(day), fromCents(amount)))) || [],
+  );
+  if (same.length <= brought.length / 2) return;
+  const other = context.records(CaixaSchema).find(same[0]!)?.nome;
+  throw invalid(
+    `Este extrato já foi importado em "${other}". Desfaça a conciliação e a importação lá antes de importá-lo em "${nome}".`,
+    "arquivo",
+  );
+}
+
 rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
   const all = readStatements(decodeText(Buffer.from(arquivo, "base64")));
@@ -190,6 +213,7 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
       "arquivo",
     );
   const { statement, avisos } = ownStatement(context, account, all);
+  demandNowhereElse(context, account, statement);
   const before = imports(context).first({
     match: { caixaId },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],

@@ -723,3 +723,24 @@ it("does not ask for what the opening balance has already", async () => {
   expect(avisos?.join()).toContain("já tem 2 lançamentos anteriores");
   expect((await list("PENDENTE")).filter((line) => line.caixaId === caixaId)).toMatchObject([{ valor: 70 }]);
 });
+
+it("a statement that was read into another account is read into its own once it is gone there", async () => {
+  const [till, own] = ["Gaveta da frente", "Banco da praça"].map(
+    (nome) => ana.records(CaixaSchema).create({ nome, tipoMoeda: "BRL" }).id!,
+  );
+  const text = ofx(
+    [
+      [3, "-1277.00", "PIX ENVIADO IMOBILIARIA SOL", "sol1"],
+      [2, "-386.79", "DEB AUT LUZ DO VALE", "sol2"],
+      [1, "54.81", "PIX RECEBIDO ADRIANA SOL", "sol3"],
+    ],
+    "",
+  );
+  const read = (caixaId?: string) =>
+    post<ImportarExtratoResponseJson>("importar", { caixaId, arquivo: Buffer.from(text).toString("base64") });
+  await read(till);
+  expect(await outcome(read(own))).toContain('já foi importado em "Gaveta da frente"');
+  const { importacoes } = await post<{ importacoes: { id: string }[] }>("importacoes", { caixaId: till });
+  await post(`importacoes/${importacoes[0]!.id}/desfazer`, {});
+  expect(await read(own)).toMatchObject({ importados: "3" });
+});
