@@ -142,12 +142,13 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
   demandSettling(context, { ...contas, tipo: kind });
-  // What a new company still has to receive and to pay is no income and expense of its first day here. Who gives no day owed it when it was due.
-  const issued = dayOf(contas.createdAt || contas.vencimento || new Date());
-  if (contas.createdAt && issued > today()) throw invalid("A emissão está no futuro.", "contas.createdAt");
+  // What a new company still has to receive and to pay is no income and expense of its first day here. Nothing is due before it is owed.
+  const [issued, due] = [contas.createdAt, contas.vencimento].map((moment) => dayOf(moment || new Date()));
+  if (issued! > today()) throw invalid("O dia da venda ou da compra está no futuro.", "contas.createdAt");
+  const arisen = [issued!, due!].toSorted()[0]!;
   return context.transaction(() => {
     const made = createTitles(context, { ...own(contas), tipo: kind });
-    if (issued < today()) for (const { id } of made) dateBack(context, id!, startOf(issued));
+    if (arisen < today()) for (const { id } of made) dateBack(context, id!, startOf(arisen));
     return { contas: titles(context).get(made[0]!.id!) };
   });
 });
