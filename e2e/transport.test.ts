@@ -181,7 +181,7 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
     ["Coleta", "55"],
   ] as const) {
     await button(load, "Incluir").click();
-    const row = page.getByRole("dialog", { name: /Cte Componentes/ });
+    const row = page.getByRole("dialog", { name: /Componente do valor/ });
     await row.getByRole("combobox", { name: "Tipo" }).fill(type);
     await page.getByRole("option", { name: type, exact: true }).click();
     await row.getByLabel("Valor", { exact: true }).fill(value);
