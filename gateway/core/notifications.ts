@@ -104,6 +104,12 @@ export function mayHear(
   return !permission || [permission].flat().some((key) => reader.canKey(key));
 }
 
+/** Whether this was somebody of the staff who is not told such things himself. */
+export function isUntold(context: Context, permission: string, userId = ""): boolean {
+  const user = context.users.find(userId);
+  return Boolean(user && !mayHear(context, permission, user));
+}
+
 /** Whether the user may hear of the event, and the company wants him to. */
 export function concerns(context: Context, event: EventDefinition, user: UserJson): boolean {
   if (!mayHear(context, event.permission, user)) return false;

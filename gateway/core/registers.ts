@@ -5,6 +5,7 @@ import type { FieldMaskJson, RecordFieldsJson } from "#schema/metadata/metadata_
 import { besideWriters, wholeBesideColleagues, withOthersParts } from "./colleagues.ts";
 import { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
+import { fieldNamed } from "./filter.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { companiesLosing, warningsAfterDelete } from "./access/orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
@@ -232,7 +233,7 @@ function withEntries(
   name: string,
   paths: readonly string[],
 ): JsonObject {
-  const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+  const field = fieldNamed(desc, name);
   if (field?.fieldKind !== "list" || field.listKind !== "message")
     throw invalid(`A alteração cita o campo "${paths[0]}", que este cadastro não tem.`, name);
   const listOf = (record: JsonObject) => (record[field.jsonName] ?? []) as JsonObject[];
@@ -254,7 +255,7 @@ function withEntries(
 /** Applies one path of an update mask: copies its value from the new record into a copy of the stored one. */
 function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, path: string): JsonObject {
   const [name, ...rest] = path.split(".");
-  const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+  const field = fieldNamed(desc, name);
   if (!field) throw invalid(`A alteração cita o campo "${path}", que este cadastro não tem.`, path);
   const key = field.jsonName;
   const value = source[key];

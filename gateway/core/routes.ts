@@ -3,6 +3,7 @@ import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobu
 import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
+import { fieldNamed } from "./filter.ts";
 import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
 import { checkLimits, checkLists, checkPlainLists, largestLists } from "./limits.ts";
 import { isObject, mapSealed, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
@@ -70,7 +71,7 @@ export function findRoute(verb: string, path: string): { route: Route; parameter
 function typed(desc: DescMessage, texts: JsonObject): JsonObject {
   return Object.fromEntries(
     Object.entries(texts).map(([name, value]) => {
-      const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+      const field = fieldNamed(desc, name);
       const isFlag = field?.scalar === ScalarType.BOOL && (value === "true" || value === "false");
       return [
         field?.jsonName ?? name,

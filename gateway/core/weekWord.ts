@@ -304,16 +304,17 @@ export function weeksBefore<Week extends object>(
 /** A quarter: so long after a question about a place it is worth asking again. */
 export const ASKED_FOR_DAYS = 91;
 
-/** The questions about places that were not asked about for a quarter; keeps which are asked now. */
+/** The questions about places that were not asked about for so long; keeps which are asked now. */
 export function questionsAbout(
   { store, orgId }: Context,
   note: Note,
   kind: string,
   places: readonly string[],
   questionOf: (id: string) => string,
+  days = ASKED_FOR_DAYS,
 ): string {
   const told = (store.get(kind, orgId, "told")?.data ?? {}) as Record<string, Day>;
-  const longAgo = addDays(today(), -ASKED_FOR_DAYS);
+  const longAgo = addDays(today(), -days);
   const asked = places.flatMap((id) => {
     const question = (told[id] ?? "") <= longAgo ? questionOf(id) : "";
     return question ? { id, question } : [];

@@ -13,7 +13,7 @@ import { addCents, fromCents, toCents, type Cents } from "../../../src/core/mone
 import type { Context } from "../../core/context.ts";
 import { someOf, WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
-import { mayHear } from "../../core/notifications.ts";
+import { isUntold } from "../../core/notifications.ts";
 import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 import { cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
@@ -69,10 +69,7 @@ function questionOf(context: Context, account: CaixaJson, since: Day): string {
     conditions: during(["GTE", startOf(since)]),
     orderBy: [{ fieldName: "createdAt" }],
   });
-  const byStaff = movements.filter(({ userId = "" }) => {
-    const user = context.users.find(userId);
-    return user && !mayHear(context, trusted, user);
-  });
+  const byStaff = movements.filter(({ userId }) => isUntold(context, trusted, userId));
   const balance = balanceOf(context, id);
   const monthAgo = startOf(addDays(today(), -DAYS));
   const isNew = !byStaff.length || byStaff[0]!.createdAt! > monthAgo;

@@ -13,8 +13,8 @@ import { isCard, passedOnTypes } from "../../../src/modules/titles/shared/paymen
 import type { Context } from "../../core/context.ts";
 import { WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
-import { mayHear } from "../../core/notifications.ts";
-import { ASKED_FOR_DAYS, joinWeek } from "../../core/weekWord.ts";
+import { isUntold } from "../../core/notifications.ts";
+import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { closings } from "./shared/drawer.ts";
 import { lines } from "./shared/statementLines.ts";
@@ -37,38 +37,35 @@ function sentIn({ apuracoes = [] }: FechamentoCaixaJson, areCardsRead: boolean):
 
 /** Whether somebody has received money in this turn who doesn't read the word of the week himself. */
 const isByStaff = (context: Context, { turnoId }: FechamentoCaixaJson): boolean =>
-  Array.from(context.records(MovimentoCaixaSchema).parts(["userId"], { match: { turnoId } })).some(
-    ({ userId = "" }) => {
-      const user = context.users.find(userId);
-      return user && !mayHear(context, permission, user);
-    },
+  Array.from(context.records(MovimentoCaixaSchema).parts(["userId"], { match: { turnoId } })).some(({ userId }) =>
+    isUntold(context, permission, userId),
   );
+
+function questionOf(context: Context, from: string, until: string): string {
+  const lately = startOf(addDays(today(), -ASKED_FOR_DAYS));
+  const since = (fieldName: string) => [{ fieldName, operator: "GTE", value: lately }] as const;
+  if (lines(context).exists({ conditions: [...since("data")] })) return "";
+  const areCardsRead = titles(context).exists({
+    match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao: "QUITADO" },
+    conditions: [...since("ultimoPagamentoEm")],
+  });
+  const evenings = closings(context)
+    .list({ match: { situacao: ["PENDENTE", "ACEITO"] }, conditions: between("dataHoraFinal", from, until) })
+    .map((closing) => ({ closing, sent: sentIn(closing, areCardsRead) }))
+    .map((one) => ({ ...one, total: sum(one.sent.map(([, amount]) => amount)) }))
+    .filter(({ closing, total }) => toCents(total) >= WORTH_A_LOOK && isByStaff(context, closing))
+    .toSorted((one, other) => one.total - other.total);
+  // The busiest one has too many payments to look through.
+  const evening = evenings[Math.floor((evenings.length - 1) / 2)];
+  if (!evening) return "";
+  const { numero, dataHoraInicial = "", dataHoraFinal = "" } = evening.closing;
+  const days = [...new Set([dataHoraInicial, dataHoraFinal].map((moment) => dayText(dayOf(moment)).slice(0, 5)))];
+  const amounts = evening.sent.map(([what, amount]) => `${formataDinheiro(amount)} em ${what}`);
+  return `Confira no banco e na maquininha o caixa de ${days.join(" a ")} (fechamento nº ${numero}): ${amounts.join(" e ")}`;
+}
 
 joinWeek({
   permission,
-  textOf(context, from, until, note) {
-    const { store, orgId } = context;
-    const on = String(store.get(ASKED, orgId, "last")?.data.on ?? "");
-    const lately = startOf(addDays(today(), -ASKED_FOR_DAYS));
-    const since = (fieldName: string) => [{ fieldName, operator: "GTE", value: lately }] as const;
-    if (on > addDays(today(), -DAYS) || lines(context).exists({ conditions: [...since("data")] })) return "";
-    const areCardsRead = titles(context).exists({
-      match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao: "QUITADO" },
-      conditions: [...since("ultimoPagamentoEm")],
-    });
-    const evenings = closings(context)
-      .list({ match: { situacao: ["PENDENTE", "ACEITO"] }, conditions: between("dataHoraFinal", from, until) })
-      .map((closing) => ({ closing, sent: sentIn(closing, areCardsRead) }))
-      .map((one) => ({ ...one, total: sum(one.sent.map(([, amount]) => amount)) }))
-      .filter(({ closing, total }) => toCents(total) >= WORTH_A_LOOK && isByStaff(context, closing))
-      .toSorted((one, other) => one.total - other.total);
-    // The busiest one has too many payments to look through.
-    const evening = evenings[Math.floor((evenings.length - 1) / 2)];
-    if (!evening) return "";
-    note(ASKED, "last", { on: today() });
-    const { numero, dataHoraInicial = "", dataHoraFinal = "" } = evening.closing;
-    const days = [...new Set([dataHoraInicial, dataHoraFinal].map((moment) => dayText(dayOf(moment)).slice(0, 5)))];
-    const amounts = evening.sent.map(([what, amount]) => `${formataDinheiro(amount)} em ${what}`);
-    return `Confira no banco e na maquininha o caixa de ${days.join(" a ")} (fechamento nº ${numero}): ${amounts.join(" e ")}`;
-  },
+  textOf: (context, from, until, note) =>
+    questionsAbout(context, note, ASKED, ["payments"], () => questionOf(context, from, until), DAYS),
 });

@@ -12,7 +12,7 @@ import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts, paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { mayHear } from "../../core/notifications.ts";
+import { isUntold } from "../../core/notifications.ts";
 import { joinWeek, type Note } from "../../core/weekWord.ts";
 import { WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between, type Match } from "../../core/filter.ts";
@@ -71,10 +71,9 @@ interface Unseen {
 }
 
 /** Whoever manages users reads this himself. */
-function isOfOffice(context: Context, { source, tipoPagamento, turnoId, userId = "" }: MovimentoCaixaJson): boolean {
+function isOfOffice(context: Context, { source, tipoPagamento, turnoId, userId }: MovimentoCaixaJson): boolean {
   const isSent = source === "TRANSFERENCIA" || sentTypes.some((type) => type === tipoPagamento);
-  const user = isSent && !turnoId && context.users.find(userId);
-  return Boolean(user && !mayHear(context, "sistema.usuario.altera", user));
+  return isSent && !turnoId && isUntold(context, "sistema.usuario.altera", userId);
 }
 
 /** What the till has brought to an account, and no line has. One that waits for an answer may be it. */

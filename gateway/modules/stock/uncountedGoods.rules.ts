@@ -11,7 +11,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
-import { mayHear } from "../../core/notifications.ts";
+import { isUntold } from "../../core/notifications.ts";
 import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 
 const permission = "vendas.pedido.estorno";
@@ -40,11 +40,7 @@ function soldLately(context: Context): Map<string, number> {
     sold.set(produtoId, (sold.get(produtoId) ?? 0) + quantidade);
     sellers.add(userId);
   }
-  const isStaff = (id: string) => {
-    const user = context.users.find(id);
-    return user && !mayHear(context, permission, user);
-  };
-  return [...sellers].some(isStaff) ? sold : new Map();
+  return [...sellers].some((id) => isUntold(context, permission, id)) ? sold : new Map();
 }
 
 function question(context: Context): string {

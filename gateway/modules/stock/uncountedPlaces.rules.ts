@@ -12,7 +12,7 @@ import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
-import { mayHear } from "../../core/notifications.ts";
+import { isUntold } from "../../core/notifications.ts";
 import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
 import { costOf } from "./losses.rules.ts";
 
@@ -42,8 +42,7 @@ function untouched(context: Context): MovimentoEstoqueJson[] {
   return moved.filter((one) => {
     const { createdAt = "", estoqueId, produtoId, tipo, userId = "" } = one;
     const isCarried = tipo === "ENTRADA" && left.get(keyOf(one))?.some((other) => other.estoqueId !== estoqueId);
-    const user = isCarried && context.users.find(userId);
-    if (!user || mayHear(context, permission, user)) return false;
+    if (!isCarried || !isUntold(context, permission, userId)) return false;
     const conditions = [{ fieldName: "createdAt", operator: "GT", value: createdAt } as const];
     const later = movements.parts(["tipo", "userId"], { match: { estoqueId, produtoId }, conditions });
     return ![...later].some((other) => other.tipo === "SAIDA" || other.userId !== userId);

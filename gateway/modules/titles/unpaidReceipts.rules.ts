@@ -9,7 +9,7 @@ import { sum, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
-import { mayHear } from "../../core/notifications.ts";
+import { isUntold } from "../../core/notifications.ts";
 import { joinWeek } from "../../core/weekWord.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -47,10 +47,10 @@ joinWeek({
     const written = context
       .records(ReciboSchema)
       .list({ match: { tipo: "r" }, conditions: between("createdAt", from!, until!) });
-    const unpaid = written.filter(({ userId = "", ...receipt }) => {
-      const user = context.users.find(userId);
-      return user && !mayHear(context, permission, user) && isOwing(context, receipt) && !isEntered(context, receipt);
-    });
+    const unpaid = written.filter(
+      (receipt) =>
+        isUntold(context, permission, receipt.userId) && isOwing(context, receipt) && !isEntered(context, receipt),
+    );
     const names = [...Map.groupBy(unpaid, ({ userName = "" }) => userName)].map(
       ([name, own]) =>
         `${name} ${formataDinheiro(sum(own.map(({ valor }) => valor)))} (${someOf(own.map(({ pessoaNome = "" }) => pessoaNome))})`,

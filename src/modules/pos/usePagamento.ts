@@ -45,20 +45,8 @@ interface Options {
 export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
   const corvane = new CorvaneService();
   const org = useAppStore().currentOrg.id;
-  const {
-    formasPagamentos,
-    combinada,
-    credito,
-    cashback,
-    semFormas,
-    isWaiting,
-    noteKey,
-    getFormasPagamentoDisponiveis,
-  } = usePaymentForms({
-    props,
-    corvane,
-    focusForm,
-  });
+  const forms = usePaymentForms({ props, corvane, focusForm });
+  const { formasPagamentos, isWaiting, getFormasPagamentoDisponiveis } = forms;
   const state = reactive({
     loading: false,
     msgAguarde: "Aguarde...",
@@ -357,14 +345,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   }
 
   return {
+    ...forms,
     state,
-    isWaiting,
-    noteKey,
-    formasPagamentos,
-    combinada,
-    credito,
-    cashback,
-    semFormas,
     open,
     lancado,
     withDiscount,
@@ -390,7 +372,6 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     gravaOutrosPagamentos,
     trocaTabelaPelaForma,
     devolveTabela,
-    getFormasPagamentoDisponiveis,
     record,
   };
 }

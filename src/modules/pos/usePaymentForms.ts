@@ -1,5 +1,5 @@
 /** The payment methods of a sale as the dialog shows them: those it remembers at once, then those of the server. */
-import { nextTick, ref } from "vue";
+import { nextTick, ref, type Ref } from "vue";
 import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_cashback_calls.js";
 import type { CorvaneService } from "@/core/connector/CorvaneService";
 import { useLoad } from "@/core/dialogs/useLoad";
@@ -78,24 +78,21 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value && !isTyped()) void nextTick(focusFirst);
   }
 
-  const credito = ref(0);
-  async function findCredit(): Promise<void> {
-    credito.value = 0;
+  /** What the customer has here already, for the one who is chosen when the answer comes. */
+  async function findBalance(balance: Ref<number>, read: (pessoaId: string) => Promise<number>): Promise<void> {
+    balance.value = 0;
     const { pessoaId } = props;
-    if (!pessoaId) return;
-    const found = await customerCredit(pessoaId);
-    if (pessoaId === props.pessoaId) credito.value = found;
+    const found = pessoaId ? await read(pessoaId) : 0;
+    if (pessoaId === props.pessoaId) balance.value = found;
   }
-
+  const credito = ref(0);
   /** Customers ask for what they have earned, and only the till can give it to them. */
   const cashback = ref(0);
-  async function findCashback(): Promise<void> {
-    cashback.value = 0;
-    const { pessoaId } = props;
-    if (!pessoaId || !useConfigStore().config.financeiro?.cashbackPercentual) return;
+  async function readCashback(pessoaId: string): Promise<number> {
+    if (!useConfigStore().config.financeiro?.cashbackPercentual) return 0;
     const filter = { conditions: [{ fieldName: "personId", value: pessoaId }] };
     const { cashbackList: [account] = [] } = await filterService.call(cashbackCalls.list, { filter });
-    if (pessoaId === props.pessoaId) cashback.value = account?.balance ?? 0;
+    return account?.balance ?? 0;
   }
 
   /** A charge belongs to one stored sale, and is money at once. */
@@ -124,8 +121,8 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value) void nextTick(focusFirst);
     // Without an answer the usual method comes first.
     void findAgreement().catch(() => undefined);
-    void findCredit().catch(() => undefined);
-    void findCashback().catch(() => undefined);
+    void findBalance(credito, customerCredit).catch(() => undefined);
+    void findBalance(cashback, readCashback).catch(() => undefined);
     // With cached methods the dialog works even if this call fails.
     await load.run(read, take, {
       lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
