@@ -1685,7 +1685,11 @@ it("a note made from goods that arrived gives way to the supplier's own, and is 
   expect(joined.eventos!.at(-1)!.descricao).toMatch(/é de R\$.1\.200,00 \(.*e foi aceita com R\$.9,00/);
   const { nfe: undone } = await ask("shop", "POST", `/nfe-entrada/${accepted.id}/desfazer-aceite`);
   expect(undone).toMatchObject({ situacao: "PENDENTE", total: 1200, duplicatas: [{ valor: 600 }, { valor: 600 }] });
-  expect(count()).toBe(before + 2);
+
+  const third = await sendNote();
+  const { nfe: early } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: third.chave });
+  expect(arrived(third).id).toBe(early.id);
+  expect(count()).toBe(before + 3);
 });
 
 it("an ingredient that is not sold stays without a price", async () => {

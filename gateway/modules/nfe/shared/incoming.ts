@@ -269,7 +269,9 @@ function findIncoming(
   return (
     (chave ? find({ chave }) : undefined) ??
     (serie ? find({ ...byNumber, serie }) : undefined) ??
-    find({ ...byNumber, entradaSemXml: true })
+    find({ ...byNumber, entradaSemXml: true }) ??
+    // Whoever received the goods has typed the number alone, and the supplier's note may have come before them.
+    (chave || serie || !Number(numero) ? undefined : find(byNumber))
   );
 }
 
