@@ -170,7 +170,7 @@ it("whoever may do all reads, without a call, what was done with her short code 
   expect(told(true)).toEqual([expect.stringMatching(/^Com o seu código do caixa: R\$\s120,00 em devoluções/), true]);
 });
 
-it("the word of the week has receipts of customers who still owe, and of whom no payment was entered", async () => {
+it("the word of the week has receipts of customers of whom no payment was entered, whether they still owe or nothing was sold", async () => {
   const start = Date.now() + 45 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await tellWeek(boss);
@@ -186,11 +186,17 @@ it("the word of the week has receipts of customers who still owe, and of whom no
     const pagamento = { formaPagamentoId: "cash", valor: 150 };
     if (name === "Olga") await post(wilma, "/contas/add-pagamento", { id: title.id, pagamento });
   }
+  // Who has paid at the till gives his name for the paper only.
+  for (const [pessoaNome, valor] of Object.entries({ Davi: 689, Ivo: 900 })) {
+    if (pessoaNome === "Davi") await sell(wilma);
+    await post(wilma, "/recibo/create", { recibo: { tipo: "r", pessoaNome, valor, referente: "Compra" } });
+  }
   vi.setSystemTime(start + 7 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body).toMatch(/^Recibos de quem ainda deve, sem pagamento lançado: Wilma R\$\s150,00 \(Rosa\)$/m);
+  expect(body).toMatch(/^Recibos sem venda nem pagamento lançado: Wilma R\$\s900,00 \(Ivo\)$/m);
 });
 
 it("what comes to a notice that nobody has opened yet is not told again in the word of the week", async () => {
