@@ -284,8 +284,14 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
 
 it("a debt has one boleto, either of a wallet or online, since a customer may pay all that he holds", async () => {
   const [first, second] = [title("wallet first"), title("online first")];
-  const method = ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" });
-  const online = ({ id }: ContasJson) => post(`/contas/${id}/boleto`, { formaPagamentoId: method.id });
+  const integration = { convenioCobranca: "123456" };
+  const methods = ana.records(PaymentMethodSchema);
+  const method = methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", integration });
+  const terms = methods.create({ nome: "Boleto 14/28", tipoPagamento: "BOLETO" });
+  const online = ({ id }: ContasJson, { id: formaPagamentoId } = method) =>
+    post(`/contas/${id}/boleto`, { formaPagamentoId });
+  // What only says when a sale is due would make one that no bank knows.
+  await expect(online(first, terms)).rejects.toThrow("não tem convênio");
   const ofWallet = ({ id }: ContasJson) => post("/boletos/gerar", { contaIds: [id] });
   expect(await ofWallet(first)).toMatchObject({ boletoList: [{ contaId: first.id }] });
   await expect(online(first)).rejects.toThrow("Não há outro boleto");

@@ -1,5 +1,6 @@
 /** Boletos, payment links, and the page on which customers pay. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DestinatarioCobrancaJson, SendPaymentLinkRequestJson } from "#schema/contas/operations_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
@@ -68,6 +69,16 @@ const bank = defineCounterpart({
 function issuerOf(context: Context, id: string): PaymentMethodJson {
   const issuers = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "BOLETO" } });
   const issuer = id ? issuers.find((method) => method.id === id) : issuers.length === 1 ? issuers[0] : undefined;
+  const wallet = context
+    .records(CarteiraSchema)
+    .list()
+    .find(({ inativa }) => !inativa);
+  // No bank would take it: the method only says when a sale is due, and the company's agreement stands in its wallet.
+  if (issuer && wallet && !issuer.integration?.convenioCobranca)
+    throw invalid(
+      `"${issuer.nome}" não tem convênio com um banco. Emita o boleto pela carteira ${wallet.nome}, na aba "Boletos".`,
+      "formaPagamentoId",
+    );
   if (issuer) return issuer;
   if (!issuers.length)
     throw invalid(
