@@ -271,6 +271,23 @@ it("raises nobody again whose price somebody has raised himself since his year w
   });
 });
 
+it("leaves the price of a contract that was entered ahead of its new year", async () => {
+  at("2027-01-20");
+  const plan = await makePlan({
+    name: "Mensalidades",
+    tipo: "TIPO_REAJUSTE_PERCENTUAL",
+    valor: 8,
+    baseContagem: "BASE_CONTAGEM_DATA_FIXA",
+    diaFixo: 1,
+    mesFixo: 2,
+  });
+  const terms = { startDate: startOf("2026-02-01"), dueDate: startOf("2027-02-10") };
+  await contract(plan.id!, 972, terms);
+  const request = { readjustmentPlan: plan, todos: true };
+  const { itens } = await post<SimulaResponseJson>("/readjustment-plans/simulate", request);
+  expect(itens!.map(({ reajusteEm }) => dayOf(reajusteEm!))).toEqual(["2028-02-01"]);
+});
+
 it("goes by the published months of an index, and by none that is missing", async () => {
   at("2027-03-10");
   const plan = await makePlan({ name: "Índice", tipo: "TIPO_REAJUSTE_INDICE", indice: "INDICE_IPCA", adicional: 2 });

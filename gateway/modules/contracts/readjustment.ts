@@ -1,6 +1,6 @@
 /** Calculates the readjustment of a contract's prices by its plan. */
 import { ContractFactsSchema, type ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ItemLoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -96,7 +96,10 @@ export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: Ped
   const start = dayOf(contract.startDate ?? createdAt!);
   const begun = context.records(ContractFactsSchema).find(firstIdOf(order))?.start ?? start;
   const applied = contract.readjustmentApplied?.date;
-  const settled = applied ? dayOf(applied) : begun > start ? addDays(begun, -1) : start;
+  // Who enters a contract ahead of its first cycle types the price that holds from then on.
+  const entered = context.records(PedidoSchema).find(firstIdOf(order))?.createdAt ?? createdAt!;
+  const isAhead = dayOf(entered) < begun;
+  const settled = applied ? dayOf(applied) : begun > start && !isAhead ? addDays(begun, -1) : begun;
   const byHand = raisedByHand(context, order) ?? settled;
   const last = byHand > settled ? byHand : settled;
   if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE" && applied) return addMonths(last, months);

@@ -129,6 +129,10 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
     { name: "un", caption: "Un.", width: 60 },
     unitPrice,
     money("descontoValor", "Desconto", 100),
+    // Beside the price, so that nobody charges an enrolment fee every month without seeing it.
+    ...(this.order.tipoDocumento === "TIPO_CONTRACT"
+      ? [{ name: "thisCycleOnly", caption: "Só neste ciclo", type: "boolean", width: 112 } as const]
+      : []),
     money("total", "Total", 120),
   ];
 
