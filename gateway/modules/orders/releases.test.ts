@@ -33,7 +33,9 @@ beforeAll(async () => {
   );
   const group = ana.records(UserGroupSchema).create({
     name: "Vendas",
-    permissions: Object.fromEntries([...keys, "fiscal.nfe.cria", "fiscal.nfe.emite"].map((key) => [key, {}])),
+    permissions: Object.fromEntries(
+      [...keys, "fiscal.nfe.cria", "fiscal.nfe.emite", "fiscal.nfse.cria", "fiscal.nfse.emite"].map((key) => [key, {}]),
+    ),
   });
   const join = (name: string) => {
     const id = name.toLowerCase();
@@ -55,6 +57,7 @@ beforeAll(async () => {
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Chaveiro", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "ring");
   products.create({ nome: "Armário", un: "UN", valorUnitario: 5000, situacao: "ATIVO" }, "cabinet");
+  ana.records(ServicoSchema).create({ nome: "Montagem", valorUnitario: 130 }, "mount");
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
   const pix = {
@@ -311,8 +314,13 @@ it("where the payment asks, the stored document says what for", async () => {
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toBe("done");
   expect(orders(ana).get(id).liberacaoNecessaria).toBe(true);
   // A note would bind the company to the price.
-  const issue = shop.call(bruno, "POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
-  expect(await outcome(issue)).toMatch("ainda precisa de liberação");
+  const issue = (sale: string, tipo: string) =>
+    outcome(shop.call(bruno, "POST", "/pedidos/gera-nf", { ids: [sale], tipo }));
+  expect(await issue(id, "nfe")).toMatch("ainda precisa de liberação");
+  const mounting = await create(bruno, {
+    servicos: [{ id: "1", servicoId: "mount", quantidade: 1, descontoValor: 60 }],
+  });
+  expect(await issue(mounting, "nfse")).toMatch("ainda precisa de liberação");
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
   // Otherwise no truck would take what the owner has sold himself.
   expect(await pay(ana, id, 8000)).toBe("done");
@@ -420,7 +428,6 @@ it("who has typed a payment as another kind corrects it alone, and the sale stay
 
 it("a service is held to the limits of goods", async () => {
   settings({ descontoMaximo: 10, limiteVariacaoPrecoMin: 10, variacaoPrecoExigeLiberacao: true });
-  ana.records(ServicoSchema).create({ nome: "Montagem", valorUnitario: 130 }, "mount");
   const id = await create(bruno);
   const service = (line: object) =>
     outcome(shop.call(bruno, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "mount", ...line } }));

@@ -421,6 +421,13 @@ export function livingNote(context: Context, order: PedidoJson, tipo: SalesNote[
   return note && !replaced.has(note.situacao ?? "") ? note : undefined;
 }
 
+/** A note states the price for good: one that somebody has yet to release waits, unless who issues it may release it. */
+export function demandReleased(context: Context, order: PedidoJson): void {
+  const isAwaited = order.situacao === "PENDENTE" && (order.liberacaoNecessaria || order.liberacaoPendente);
+  if (isAwaited && context.caller.user && !context.can(DISCOUNT_RIGHT))
+    throw invalid(`${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`, "ids");
+}
+
 /** The orders' existing note, or a new one. The caller must have checked that the user may see the orders. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
@@ -447,9 +454,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
-      const isAwaited = order.situacao === "PENDENTE" && (order.liberacaoNecessaria || order.liberacaoPendente);
-      if (isAwaited && context.caller.user && !context.can(DISCOUNT_RIGHT))
-        throw invalid(`${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`, "ids");
+      demandReleased(context, order);
     }
     if (!pessoaId) demandOneCustomer(sales);
     const content = contentOf(context, sales, tipo);

@@ -24,7 +24,7 @@ import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { demandOneCustomer, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
+import { demandOneCustomer, demandReleased, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { keptOf } from "../../nfe/shared/kept.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
@@ -254,6 +254,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
         throw invalid(`${documentLabel(order)} é cortesia e não é cobrado: não há nota a emitir.`, "ids");
       if (order.contract?.firstId && !toCents(order.valorTotal))
         throw invalid(`${documentLabel(order)} não custa nada: um crédito o pagou, e não há nota a emitir.`, "ids");
+      demandReleased(context, order);
     }
     if (!pessoaId) demandOneCustomer(sales);
     if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
