@@ -366,6 +366,16 @@ it("after a note was replaced because of a wrong customer, the sale can follow i
   expect([await moves(owner), buyer.sale().pessoa?.nome]).toEqual(["done", owner.nome]);
 });
 
+it("what was noted already can be brought to another address of the same customer", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 300);
+  buyer.served(0);
+  const pessoa = { ...buyer.sale().pessoa, endEndereco: "Rua da Mãe", endNumero: "900" };
+  const moved = { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } };
+  expect(await outcome(ask("PUT", `/pedidos/${buyer.sale().id}`, moved))).toBe("done");
+  expect(buyer.sale().pessoa?.endEndereco).toBe("Rua da Mãe");
+});
+
 it("a contract's credit pays the taxes that a replaced note had withheld, before money goes back", async () => {
   const buyer = new Buyer();
   const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;

@@ -18,7 +18,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { demandNoPendingRelease } from "./releases.ts";
-import { cancelOrder, demandNoNoteOfCustomer, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
+import { cancelOrder, demandNoNoteOfCustomer, notesAgainst, rehearseCancellation } from "./shared/cancel.ts";
 import { isWholeBack } from "../nfe/shared/kept.ts";
 import { canGive } from "../stock/shared/batches.ts";
 import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
@@ -270,10 +270,11 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
     (order) => {
       const person = personOf(context, order.pessoa?.id);
       if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
-      demandNoNoteOfCustomer(order, sentNotes(order));
+      const pessoa = customerOf(person, order.pessoa?.endId);
+      demandNoNoteOfCustomer(order, notesAgainst(context, order, pessoa));
       // Only a place that the register had, too, moves with him: a guest may have typed another one for this order.
       const { delivery } = withOwnPlace({ ...order, pessoa: customerNow(context, order.pessoa) }, order);
-      return { ...order, delivery, pessoa: customerOf(person, order.pessoa?.endId) };
+      return { ...order, delivery, pessoa };
     },
     { action: "UPDATE" },
   ),

@@ -2,7 +2,7 @@
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -26,10 +26,18 @@ export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(noteName);
 
-/** Those that don't name the new customer already: whoever had a note with a wrong one replaced corrects the sale after it. */
+/** Whom notes name. Where his goods go, and how he is reached, may change as long as he waits for them. */
+const namedOnNotes = ({ id, nome, cpfCnpj, ie, revenda }: PedidoPessoaJson = {}): string =>
+  JSON.stringify([id || "", nome || "", onlyCpfCnpj(cpfCnpj), ie || "", Boolean(revenda)]);
+
+/**
+ * Those that a changed customer contradicts. A note that names the new one already is none of them: whoever had one with a wrong customer
+ * replaced corrects the sale after it.
+ */
 export const notesAgainst = (context: Context, order: PedidoJson, customer: PedidoJson["pessoa"]): string[] =>
   sentNotesOn(order)
     .filter(({ kind, id }) => {
+      if (namedOnNotes(order.pessoa) === namedOnNotes(customer)) return false;
       const named =
         kind === "nfse" ? context.records(NfseSchema).find(id)?.tomador : context.records(NfeSchema).find(id)?.pessoa;
       const [noted, next, before] = [named, customer, order.pessoa].map((one) => onlyCpfCnpj(one?.cpfCnpj));
