@@ -1000,6 +1000,17 @@ it.each<[string, () => Promise<unknown[]>, unknown[]]>([
     [250, 310],
   ],
   [
+    "keeps the discount that it always has when one for paying early comes on top",
+    async () => {
+      const terms = { adjustmentsThisCycleOnly: true, descontoPermanente: 31, acrescimoPermanente: 10 };
+      const first = await make(terms, { servicos: [line(310)], descontoValor: 43, acrescimoValor: 10 });
+      await pay(first);
+      const next = await renew(first);
+      return [total(first), next.contract!.fullPeriodTotal, next.valorTotal, (await renew(next)).valorTotal];
+    },
+    [277, 289, 289, 289],
+  ],
+  [
     "costs the same by its list and by the command",
     async () => {
       const totals = [];

@@ -169,7 +169,7 @@ const says = (order: PedidoJson): string => {
   const { type, courtesy, adjustmentsThisCycleOnly, startDate, dueDate, recurrenceDueDate } = contract;
   return JSON.stringify([
     situacao,
-    [descontoValor, acrescimoValor, valorFrete].map(toCents),
+    [descontoValor, acrescimoValor, valorFrete, contract.descontoPermanente, contract.acrescimoPermanente].map(toCents),
     [type, startDate, dueDate, recurrenceDueDate, Boolean(courtesy), Boolean(adjustmentsThisCycleOnly)],
     [contract.recurrenceType, contract.recurrenceIncrement, contract.renewalNumber, Boolean(contract.takenBack)],
     pagamentos.filter(isEffective).map(({ valorPago, encargosValor }) => [valorPago, encargosValor]),

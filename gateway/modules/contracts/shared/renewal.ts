@@ -79,6 +79,8 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
     proporcional: _5,
     balance: _6,
     adjustmentsThisCycleOnly: _7,
+    descontoPermanente: _12,
+    acrescimoPermanente: _13,
     endTyped: _8,
     openSince: _9,
     acertado: _10,
@@ -173,6 +175,17 @@ function leadTo(context: Context, id: string, made: PedidoJson): void {
   );
 }
 
+/** Discount and surcharge of the next cycle, where those of this one were for it alone. */
+function lastingAmounts({ acrescimoValor = 0, contract = {} }: PedidoJson): PedidoJson {
+  const { descontoPermanente = 0, acrescimoPermanente = 0 } = contract;
+  const isSame = acrescimoPermanente && acrescimoPermanente === acrescimoValor;
+  return {
+    descontoValor: descontoPermanente,
+    // A percentage goes on as one.
+    ...(!isSame && { acrescimoValor: acrescimoPermanente, acrescimoPercentual: 0, acrescimoFixo: true }),
+  };
+}
+
 /** The next cycle: the existing one, or a new one. The caller checks the permission before. */
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
@@ -198,7 +211,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     let next: PedidoJson = {
       ...copy,
       pessoa: customerNow(context, copy.pessoa),
-      ...(isOnce && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
+      ...(isOnce && lastingAmounts(keepsDiscounts ? order : {})),
       ...(!keepsDiscounts && {
         servicos: copy.servicos?.map((line) => ({ ...line, descontoValor: 0, acrescimoValor: 0 })),
       }),

@@ -242,8 +242,12 @@ const typedCents = ({ acrescimoValor, valorFrete, descontoValor }: PedidoJson): 
 const givenCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((cents, { descontoValor }) => cents + toCents(descontoValor), 0);
 /** The discounts that the next cycle has as well. */
-const lastingCents = (order: PedidoJson): Cents =>
-  order.contract?.adjustmentsThisCycleOnly ? toCents(order.valorFrete) : typedCents(order) + givenCents(order);
+const lastingCents = (order: PedidoJson): Cents => {
+  const { adjustmentsThisCycleOnly, descontoPermanente, acrescimoPermanente } = order.contract ?? {};
+  return adjustmentsThisCycleOnly
+    ? toCents(order.valorFrete) + toCents(acrescimoPermanente) - toCents(descontoPermanente)
+    : typedCents(order) + givenCents(order);
+};
 
 /**
  * The cycles that have a document, and those to come as far as they begin until that day, with one more. A cycle that was

@@ -6,25 +6,29 @@ import { useOrderBase } from "./base";
 import { useAmounts } from "./useAmounts";
 
 it.each([
-  ["none so far", 0, true],
-  ["one that lasts", 30, undefined],
-])("a discount given while a month of a contract is paid is for this month, where it has %s", async (_, had, once) => {
-  setActivePinia(createPinia());
-  const service = new PedidoService("TIPO_CONTRACT");
-  const contract = { number: "4" };
-  service.setRecord({ id: "c", situacao: "PENDENTE", descontoValor: had, contract } as never);
-  vi.spyOn(service, "save").mockResolvedValue({} as never);
-  const { aplicaDesconto, descontaAoReceber } = useAmounts(useOrderBase(service, () => undefined));
-  await descontaAoReceber(50);
-  expect(service.record).toMatchObject({ descontoValor: 50, contract: { number: "4" } });
-  expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(once);
-  // In the document itself people say for how long it holds.
-  service.setRecord({ id: "c", situacao: "PENDENTE", contract } as never);
-  await aplicaDesconto(50);
-  expect(service.record.contract!.adjustmentsThisCycleOnly).toBeUndefined();
-  await aplicaDesconto(50, false, true);
-  expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(true);
-});
+  ["none so far", 0, undefined],
+  ["one that lasts", 30, 30],
+])(
+  "a discount given while a month of a contract is paid is for this month, where it has %s",
+  async (_, had, lasting) => {
+    setActivePinia(createPinia());
+    const service = new PedidoService("TIPO_CONTRACT");
+    const contract = { number: "4" };
+    service.setRecord({ id: "c", situacao: "PENDENTE", descontoValor: had, contract } as never);
+    vi.spyOn(service, "save").mockResolvedValue({} as never);
+    const { aplicaDesconto, descontaAoReceber } = useAmounts(useOrderBase(service, () => undefined));
+    await descontaAoReceber(50);
+    expect(service.record).toMatchObject({ descontoValor: 50, contract: { number: "4" } });
+    expect(service.record.contract).toMatchObject({ adjustmentsThisCycleOnly: true });
+    expect(service.record.contract!.descontoPermanente).toBe(lasting);
+    // In the document itself people say for how long it holds.
+    service.setRecord({ id: "c", situacao: "PENDENTE", contract } as never);
+    await aplicaDesconto(50);
+    expect(service.record.contract!.adjustmentsThisCycleOnly).toBeUndefined();
+    await aplicaDesconto(50, false, true);
+    expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(true);
+  },
+);
 
 it("a discount that is typed after a part was paid leaves the one that this payment has brought", async () => {
   setActivePinia(createPinia());

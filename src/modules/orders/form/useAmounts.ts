@@ -37,13 +37,16 @@ export function useAmounts(
     return { acrescimoValor: fromCents(toCents(value)), acrescimoFixo: !isPercent, ...percent };
   }
 
-  /**
-   * What somebody takes off or adds while he receives a month of a contract is for this month. A discount that the contract has already goes on.
-   */
+  /** What somebody takes off or adds while he receives a month of a contract is for this month. What the contract had already goes on. */
   function forThisMonth(): PedidoJson {
     const { contract, acrescimoValor } = service.record;
-    const hasLasting = Boolean(sellersDiscount(service.record) || toCents(acrescimoValor));
-    return contract && !hasLasting ? { contract: { ...contract, adjustmentsThisCycleOnly: true } } : {};
+    if (!contract || contract.adjustmentsThisCycleOnly) return {};
+    const [off, more] = [sellersDiscount(service.record), toCents(acrescimoValor)];
+    const lasting = {
+      ...(off && { descontoPermanente: fromCents(off) }),
+      ...(more && { acrescimoPermanente: fromCents(more) }),
+    };
+    return { contract: { ...contract, ...lasting, adjustmentsThisCycleOnly: true } };
   }
 
   /** A discount first gives up fine and interest, so that the month keeps its price, and so does its note. */
