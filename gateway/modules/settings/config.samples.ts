@@ -72,7 +72,6 @@ const sample: Sample = (context, size) => {
         margemLucroPadrao: 35,
         margemComissao: 3,
         geraComissaoProduto: true,
-        comissaoProdutoVencimentoValor: 30,
         impressaoInfoAdicional: "Trocas em até 7 dias, com a nota e a embalagem fechada.",
       },
       dfe: {

@@ -16,8 +16,11 @@ export const newConfig = (): ConfigJson => ({
     orcamentoDiasValidade: 15,
     orcamentoDiasAvisoValidade: 3,
     qrCodeDocumentoDiasValidade: 30,
+    // Commissions are paid with the month's wages. Due at once, they would hide the bills that are really late.
     comissaoProdutoTipoVencimento: "n",
+    comissaoProdutoVencimentoValor: 30,
     comissaoServicoTipoVencimento: "n",
+    comissaoServicoVencimentoValor: 30,
     tipoEmissaoProdutosCompostos: 1,
     consumo: { type: "table" },
   },
