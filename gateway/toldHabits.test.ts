@@ -37,6 +37,21 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
   }
 });
 
+it("who takes items off sales is conspicuous where these are paid in cash, and others hardly ever", () => {
+  const linesOf = (leftOtherwise: number) => {
+    const habits = new Habits();
+    for (const name of ["Ana", "Ivo"])
+      for (const kind of ["leftInCash", "leftOtherwise"] as const) habits.add(kind, name, 0, 4_000_00);
+    for (let sale = 0; sale < 9; sale++) {
+      habits.add("leftInCash", "Ivo", 60_00);
+      habits.add("leftOtherwise", "Ivo", leftOtherwise);
+    }
+    return habits.lines(boss, () => {});
+  };
+  expect(linesOf(40_00)).toEqual([]);
+  expect(linesOf(0)).toEqual([expect.stringMatching(/^Itens tirados de vendas pagas em dinheiro, .*: Ivo .* \(14% /)]);
+});
+
 it("whose customers pay less in cash than by card is named only once that is more than before", () => {
   const start = Date.now() + 400 * 86_400_000;
   const week = (number: number, isKept: boolean): string[] => {

@@ -16,7 +16,12 @@ interface Habit {
   percent?: number;
   /** So many of somebody who has no colleagues, if it is usual in honest shops. */
   alone?: number;
+  /** The same where he can gain nothing by it: if it is nearly as much there, it is how he works. */
+  beside?: typeof LEFT_OTHERWISE;
 }
+
+/** Items that left sales which weren't paid in cash. */
+const LEFT_OTHERWISE = "leftOtherwise";
 
 const habits = {
   // The third bottle that is free may stay with whoever sells the other two, also to those who pay by card.
@@ -33,6 +38,15 @@ const habits = {
     what: "Itens tirados de vendas antes do pagamento, ou cobrados abaixo do agendado",
     of: "do vendido",
     percent: 15,
+  },
+  // Who enters goods while customers still choose does so whichever way they pay. Some have too little money with them.
+  leftInCash: {
+    what: "Itens tirados de vendas pagas em dinheiro, e quase nunca das outras",
+    of: "do recebido em dinheiro",
+    times: 8,
+    percent: 5,
+    alone: 12,
+    beside: LEFT_OTHERWISE,
   },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas logo depois de digitadas", of: "do vendido", percent: 3 },
@@ -119,11 +133,11 @@ function compared(
   shares: Shares,
   { of, times = FEW, percent = 0, alone = Math.max(percent, ALONE) }: Omit<Habit, "what">,
   lately = shares,
+  beside?: Shares,
 ): Found {
   const all = [...shares.values()];
   // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
-  const isFarMore = (own: Share): boolean => {
-    const others = all.filter((one) => one !== own);
+  const isFarMore = (own: Share, others = all.filter((one) => one !== own)): boolean => {
     const othersWhole = totalOf(others, "whole");
     const isAlone = FAR_MORE * othersWhole < own.whole;
     if (!own.whole || (isAlone && !percent)) return false;
@@ -140,7 +154,11 @@ function compared(
   const least = lately === shares ? OF_WEEK : OF_WEEKS;
   const isHabit = (own: Share) =>
     own.part >= least && Number(lately.get(own.name)?.part) >= GOES_ON && own.times >= times;
-  const by = all.filter((own) => isHabit(own) && isFarMore(own));
+  const isElsewhere = (own: Share): boolean => {
+    const other = beside?.get(own.name);
+    return Boolean(beside) && (FAR_MORE * Number(other?.whole ?? 0) < own.whole || !isFarMore(own, [other!]));
+  };
+  const by = all.filter((own) => isHabit(own) && isFarMore(own) && !isElsewhere(own));
   const names = (by.length ? all : [])
     .filter(({ whole }) => whole > 0)
     .toSorted((a, b) => b.part / b.whole - a.part / a.whole)
@@ -163,7 +181,7 @@ const DEARER = 3;
 export class Habits {
   private readonly week: Week = {};
 
-  add(habit: keyof typeof habits, name: string, more: Cents, whole: Cents = 0): void {
+  add(habit: keyof typeof habits | typeof LEFT_OTHERWISE, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
     const each = part ? [part] : [];
     if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, each, whole, times: each.length });
@@ -189,13 +207,14 @@ export class Habits {
       });
       return news.length ? `${what}: ${names}` : "";
     };
-    const lines = Object.entries<Habit>(habits).flatMap(([key, { what, ...limits }]) => {
+    const lines = Object.entries<Habit>(habits).flatMap(([key, { what, beside, ...limits }]) => {
       const lately = joined(now[key]);
-      const found = compared(lately, limits);
+      const found = compared(lately, limits, lately, beside && joined(now[beside]));
       if (found.names) return lineOf(what, found) || [];
-      const all = joined([...before.flatMap((week) => week[key] ?? []), ...(now[key] ?? [])]);
+      const inAll = (one: string) => joined([...before, now].flatMap((week) => week[one] ?? []));
+      const all = inAll(key);
       const percent = OF_MONTH * (limits.percent ?? 0);
-      const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately);
+      const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately, beside && inAll(beside));
       return lineOf(`${what} em quatro semanas`, ofMonth, WEEKS) || [];
     });
     note(KNOWN, "told", told);

@@ -305,8 +305,12 @@ joinWeek({
       for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
       writers.add(writer);
       if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
+      const leftBefore = cashReceiver ? "leftInCash" : "leftOtherwise";
+      if (!isRepair(sale)) habits.add(leftBefore, receiver, 0, total);
       for (const [id, cents] of goneFrom(sale)) {
         habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
+        // Who receives nothing for it keeps nothing of it.
+        if (!isRepair(sale) && nameOf(id) === receiver) habits.add(leftBefore, receiver, cents);
         if (isRepair(sale) && hasChangedAtLast(sale, id)) habits.add("fetched", nameOf(id), cents, cents);
       }
       paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
