@@ -1,5 +1,9 @@
-import { $showMessage } from "@/core/dialogs";
-import { toCents } from "@/core/money/money";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
+import { formataDinheiro } from "@/core/format/numbers";
+import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import type { PedidoService } from "./PedidoService";
 
 /** Items follow the price tables of their customer: whoever has just read out the total has to know. */
@@ -13,4 +17,27 @@ export function tellNewPrices(
     type: "info",
     message: "Os itens passaram aos preços deste cliente. Confira o total.",
   });
+}
+
+/**
+ * A copy has the prices of the first document, and weekly orders are copies of copies: without this question they would keep the
+ * prices of the first week for ever. Answers the lines that shall follow the list; prices that somebody had agreed stay.
+ */
+export async function linesToFollowList(first: PedidoJson, copy: PedidoJson): Promise<PedidoProdutoJson[]> {
+  const lines = (copy.produtos ?? []).filter((line, place) => {
+    const before = first.produtos?.[place];
+    const wasListed = before?.produtoId === line.produtoId && before?.valorUnitario === before?.valorUnitarioOriginal;
+    return wasListed && line.valorUnitarioOriginal && line.valorUnitario !== line.valorUnitarioOriginal;
+  });
+  const at = (member: "valorUnitario" | "valorUnitarioOriginal") =>
+    lines.reduce((total, line) => total + lineTotal(line.quantidade, line[member]), 0);
+  const more = at("valorUnitarioOriginal") - at("valorUnitario");
+  if (!more) return [];
+  const text = `Os preços mudaram desde então. Pelos de hoje são ${formataDinheiro(fromCents(Math.abs(more)))} a ${more > 0 ? "mais" : "menos"}.`;
+  const buttons = {
+    confirmButtonText: "Usar os de hoje",
+    cancelButtonText: "Manter os antigos",
+    type: "info" as const,
+  };
+  return (await agrees($confirm(text, "Preços da cópia", buttons))) ? lines : [];
 }

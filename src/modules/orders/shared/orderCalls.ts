@@ -6,6 +6,7 @@
 import type { ConsumptionControlJson } from "#schema/config/sales_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { CancelPedidoResponseJson, OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -108,6 +109,16 @@ export function orderCalls(server: Server) {
         .pedido!,
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
       server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
+    /** Gives these lines the price that their list has now. */
+    async sellAsListed(id: string, lines: readonly PedidoProdutoJson[]): Promise<PedidoJson> {
+      let order: PedidoJson = {};
+      for (const known of lines) {
+        const product = { ...known, valorUnitario: known.valorUnitarioOriginal };
+        const request = { parentId: id, productId: known.id, product, known };
+        order = (await server.call(calls.updateProduct, request, { skipDedup: true })).pedido!;
+      }
+      return order;
+    },
     /** The document that a quote becomes. */
     async convert(id: string, type?: TipoMovimentacaoJson, itensSerial: OrcamentoItemSerialJson[] = []) {
       const request = { id, ...(type && { type }), ...(itensSerial.length && { itensSerial }) };

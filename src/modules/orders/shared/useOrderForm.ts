@@ -11,7 +11,7 @@ import { type OrderFrame, useOrderBase } from "../form/base";
 import { useAmounts } from "../form/useAmounts";
 import { useCancelling } from "../form/useCancelling";
 import { useReceiving } from "../form/useReceiving";
-import { tellNewPrices } from "./newPrices";
+import { linesToFollowList, tellNewPrices } from "./newPrices";
 import type { PedidoService } from "./PedidoService";
 
 interface OrderFormOptions {
@@ -70,13 +70,23 @@ export function useOrderForm({
     const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
     if (!(await agrees($confirm(question, `Clonagem de ${nome}`, options)))) return false;
     const [row] = place === "find" ? selected() : [];
+    const first = row ?? { ...service.record };
+    let copy: PedidoJson = {};
     const isMade = await copying.run(
-      () => (row?.id ? service.orders.copy(row.id) : stored(() => service.clonaPedido())),
+      async () => {
+        const answer = await (row?.id ? service.orders.copy(row.id) : stored(() => service.clonaPedido()));
+        copy = answer.pedido!;
+      },
       {
         done: `${nome} clonad${artigo} com sucesso!`,
         failed: (reason) => `${nome} não clonad${artigo} : ${reason}`,
       },
     );
+    const lines = isMade ? await linesToFollowList(first, copy) : [];
+    if (lines.length)
+      await useWork("Preços da cópia", "notice").run(async () =>
+        service.take(await service.orders.sellAsListed(copy.id!, lines)),
+      );
     if (isMade && place === "find") await frame()?.find?.();
     else if (isMade) onLoadRecord();
     return isMade;

@@ -1,0 +1,23 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { expect, it } from "vitest";
+import { useConfirmStore } from "@/core/stores/confirm";
+import { linesToFollowList } from "./newPrices";
+
+const line = (produtoId: string, valorUnitario: number, valorUnitarioOriginal: number, quantidade = 4) => ({
+  produtoId,
+  quantidade,
+  valorUnitario,
+  valorUnitarioOriginal,
+});
+
+it("a weekly order that is copied follows a list that has risen, but for prices that were agreed", async () => {
+  setActivePinia(createPinia());
+  const first = { produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 36.1), line("film", 30, 34)] };
+  const copy = { produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 38), line("film", 30, 36)] };
+  expect(await linesToFollowList(first, { produtos: first.produtos })).toEqual([]);
+  const chosen = linesToFollowList(first, copy);
+  expect(useConfirmStore().message).toMatch(/R\$\s7,60 a mais/);
+  useConfirmStore().settle("confirm");
+  expect(await chosen).toEqual([copy.produtos[1]]);
+});
