@@ -444,8 +444,7 @@ function demandRefund(record: DevolucaoJson, { whole, owed }: Refund): void {
 /** Refunds in cash, from the user's till and the sale's account; the part not paid in money becomes store credit. Needs approval if refunds do. */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (toCents(record.valorDinheiro)) return record;
-  if (record.cartaCreditoId)
-    throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
+  if (record.cartaCreditoId) refuseSecond(context, record, "letter");
   const refund = refundFor(context, record);
   demandRefund(record, refund);
   if (!refund.whole) return record;
@@ -462,8 +461,7 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
 /** Refunds each payment the way it came; what no payment can take back becomes store credit. */
 function withWays(context: Context, record: DevolucaoJson, told: string[]): DevolucaoJson {
   if (toCents(record.valorDinheiro)) return record;
-  if (record.cartaCreditoId)
-    throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
+  if (record.cartaCreditoId) refuseSecond(context, record, "letter");
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   if (!order) throw invalid("Sem o pedido da venda não se sabe como o cliente pagou.", "devolverComoPagou");
   const refund = refundFor(context, record);
@@ -483,8 +481,7 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   const refund = refundFor(context, record);
   // After a refund in cash, only the rest becomes store credit, if that was deleted since.
   const rest = refund.whole - toCents(record.valorDinheiro);
-  if (record.valorDinheiro && rest <= 0)
-    throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
+  if (record.valorDinheiro && rest <= 0) refuseSecond(context, record, "cash");
   demandRefund(record, refund);
   return rest > 0 ? withLetterOf(context, record, rest) : record;
 }
@@ -553,7 +550,7 @@ function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "lett
   const { id = "", valorDinheiro, cartaCreditoNumero } = record;
   const [what, isDone] = {
     cash: [
-      `O cliente já recebeu ${formataDinheiro(valorDinheiro)} em dinheiro por esta devolução: o valor foi entregue`,
+      `O cliente já recebeu ${formataDinheiro(valorDinheiro)} de volta por esta devolução: o valor foi entregue`,
       ({ valorDinheiro: paid }: DevolucaoJson) => toCents(paid),
     ],
     letter: [
@@ -563,6 +560,16 @@ function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "lett
     none: [`${labelOf(record)} já foi finalizada`, ({ situacao }: DevolucaoJson) => situacao === "FINALIZADA"],
   }[refund ?? "none"] as [string, (record: DevolucaoJson) => unknown];
   demandOwnWork(context, DevolucaoSchema, id, isDone, what);
+}
+
+/** The customer has his refund, and somebody is about to give it in another way: he is told by whom it was given. */
+function refuseSecond(context: Context, record: DevolucaoJson, given: "letter" | "cash"): never {
+  demandOwnRefund(context, record, given);
+  const what =
+    given === "letter"
+      ? `a carta de crédito nº ${record.cartaCreditoNumero}`
+      : `${formataDinheiro(record.valorDinheiro)} de volta`;
+  throw invalid(`O cliente já recebeu ${what} por esta devolução.`);
 }
 
 /** Notes of services that still have returned items: there is no note of return for them. */

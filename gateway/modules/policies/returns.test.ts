@@ -433,6 +433,11 @@ it.each([
     outcome(shop.call(who, "POST", `/devolucao/${devolucaoId}/finaliza`, { [refund]: true }));
   expect([await finish(ana), await finish(ana)]).toEqual(["done", "done"]);
   expect(await finish(davi)).toMatch(new RegExp(`${reason} por (?!Davi).*Nada foi feito de novo`));
+  // His dialog was open as well, and he chooses otherwise.
+  const other = refund === "gerarCartaCredito" ? "devolverDinheiro" : "gerarCartaCredito";
+  expect(await outcome(shop.call(davi, "POST", `/devolucao/${devolucaoId}/finaliza`, { [other]: true }))).toMatch(
+    new RegExp(`${reason} por (?!Davi).*Nada foi feito de novo`),
+  );
   const cancel = (who: Context) =>
     outcome(shop.call(who, "POST", `/devolucao/${devolucaoId}/cancela`, { motivo: "Engano" }));
   expect([await cancel(davi), await cancel(davi), await cancel(ana)]).toEqual([
