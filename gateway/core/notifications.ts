@@ -45,7 +45,7 @@ export function defineEvent(event: EventDefinition): string {
 export interface Notice extends Pick<NotificationJson, "title" | "body" | "priority" | "actionUrl" | "scope"> {
   event: string;
   data?: JsonObject;
-  /** A later notice with the same tag takes the place of the first on the device. */
+  /** What the notice is about. A later one of its event takes the place of the first, on the device and among the unread ones. */
   tag?: string;
   /** Time in milliseconds after which a device no longer shows the notice. */
   expiresAt?: number;
@@ -222,9 +222,18 @@ function gathered(context: Context, { together, ...notice }: Notice, userId: str
   return { ...notice, ...tellOf(userId), actionUrl, data: { gathers: notice.event, count: all } };
 }
 
+/** Archives what the user was told of the same and hasn't read: the new notice says how it stands now. */
+function replaceOlder(context: Context, about: string, userId: string): void {
+  const unread = context.records(NotificationSchema).list({ match: { userId, read: false, archived: false } });
+  for (const one of unread) if (one.data?.about === about) saveNotice(context, { ...one, archived: true });
+}
+
 function deliver(context: Context, event: EventDefinition, sent: Notice, userId: string): string {
   const notice = gathered(context, sent, userId);
-  const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", data = {} } = notice;
+  const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", tag } = notice;
+  const about = tag && `${event.key} ${tag}`;
+  if (about) replaceOlder(context, about, userId);
+  const data = { ...notice.data, ...(about && { about }) };
   const id = newId();
   const content = { title, body, priority, category: event.group };
   const isQuiet = Boolean(notice.isQuiet);

@@ -92,6 +92,8 @@ it("a certificate is told of before it expires and once afterwards, and its succ
     "O certificado digital vence em 10/01/2027",
     "O certificado digital venceu em 10/01/2027",
   ]);
+  const unread = inboxOf(simples, simples.user.id!).filter(({ read, archived }) => !read && !archived);
+  expect(unread.map(({ title }) => title)).toEqual(["O certificado digital venceu em 10/01/2027"]);
   simples.records(ConfigSchema).update("simples", {
     nome: "simples",
     dfe: { regimeTributario: "SIMPLES", certificado: { validade: "2028-01-10T12:00:00Z" } },
