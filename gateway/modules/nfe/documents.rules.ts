@@ -20,7 +20,7 @@ import { path, rule } from "../../core/rules.ts";
 import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
-import { notePaper } from "../orders/shared/copies.ts";
+import { FILED, notePaper } from "../orders/shared/copies.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { deliverXmls } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -114,7 +114,7 @@ function serve(
     danfeTipo: "DANFE_TIPO_REPORT" as const,
     danfeResponseList: await mapInPortions(ids, (id) => {
       const note = noteOf(context, id, tipo);
-      if (ids.length === 1) for (const sale of ordersOf(note)) notePaper(context, orders(context).find(sale));
+      if (ids.length < FILED) for (const sale of ordersOf(note)) notePaper(context, orders(context).find(sale));
       const { numero = 0, serie = 0, chave } = note;
       return { numero, serie, chave, danfeData: JSON.stringify(danfeData(context, note)), filename: danfeName(note) };
     }),

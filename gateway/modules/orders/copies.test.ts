@@ -14,9 +14,12 @@ it("who prints the papers of cash sales again, day after day, is named, but nobo
   for (let day = 0; day < 6; day++)
     for (const by of [caio, carla]) {
       vi.setSystemTime(start + day * 86_400_000);
-      const ids = [await sell(by)];
+      // Two customers of his come one after the other.
+      const ids = by === caio ? [await sell(by), await sell(by)] : [await sell(by)];
       if (by === carla) sold.push(...ids);
-      const print = () => post(by, "/pedidos/print", { ids, modelo: "PedidoBobina" });
+      const print = async () => {
+        for (const id of ids) await post(by, "/pedidos/print", { ids: [id], modelo: "PedidoBobina" });
+      };
       await print();
       vi.setSystemTime(Date.now() + (by === caio ? 60 : 1) * 60_000);
       await print();
@@ -28,6 +31,6 @@ it("who prints the papers of cash sales again, day after day, is named, but nobo
   vi.useRealTimers();
   const { body = "" } = inboxOf(boss, "loja.admin").at(-1) ?? {};
   expect(body.match(/^Comprovantes .*: (.*)$/m)?.[1]?.replace(/\s/g, " ")).toMatch(
-    /^Caio R\$ 4\.134,00 .*, Carla R\$ 0,00/,
+    /^Caio R\$ 8\.268,00 .*, Carla R\$ 0,00/,
   );
 });

@@ -25,7 +25,7 @@ import { findReport } from "../reports/shared/store.ts";
 import { notesOf } from "./offPrices.ts";
 import { isAwaited } from "./releases.ts";
 import { documentLink } from "./sending.rules.ts";
-import { notePaper, ONE_PAPER } from "./shared/copies.ts";
+import { FILED, notePaper, ONE_PAPER } from "./shared/copies.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { changeOrder, orders, readOrder } from "./shared/orders.ts";
 import { titleOfPart } from "./shared/saleTitles.ts";
@@ -313,7 +313,7 @@ rule(
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       if (purpose !== "receipt") noteSeen(context, order, fetching || measures);
       // Whoever prints many at once files them.
-      if (purpose === "sale" && ids.length === 1) notePaper(context, order);
+      if (purpose === "sale" && ids.length < FILED) notePaper(context, order);
       const copia = purpose ? copyText(context, order, purpose) : "";
       return { ...printData(context, order, parts, index), copia };
     });

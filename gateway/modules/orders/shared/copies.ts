@@ -14,6 +14,9 @@ import { isAnybody } from "./orders.ts";
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 export const ONE_PAPER = 10 * 60_000;
 
+/** So many of different sales in a row are filed. Two customers may come one after the other. */
+export const FILED = 3;
+
 const PAPERS = "gateway.SalePapers";
 const COPIES = "gateway.SaleCopies";
 
@@ -27,7 +30,7 @@ interface Copy {
 const copiesOf = ({ store, orgId }: Context, day: Day): Copy[] =>
   (store.get(COPIES, orgId, day)?.data.copies ?? []) as unknown as Copy[];
 
-/** For each paper of a single sale, be that its receipt or its note. */
+/** For each paper of a sale, be that its receipt or its note, unless it is printed with those of many others. */
 export function notePaper(context: Context, order: PedidoJson = {}): void {
   const { id = "", dataHoraFechamento = "", pagamentos = [], pessoa = {}, situacao, valorTotal } = order;
   const { store, orgId, caller } = context;
@@ -45,6 +48,7 @@ export function notePaper(context: Context, order: PedidoJson = {}): void {
 export function copiesIn(context: Context, from: string, until: string): Copy[] {
   const copies: Copy[] = [];
   for (let day = dayOf(from); day < dayOf(until); day = addDays(day, 1)) copies.push(...copiesOf(context, day));
-  const isInRow = (one: Copy) => copies.some(({ id, at }) => id !== one.id && Math.abs(at - one.at) < ONE_PAPER);
+  const isInRow = (one: Copy) =>
+    new Set(copies.flatMap(({ id, at }) => (Math.abs(at - one.at) < ONE_PAPER ? id : []))).size >= FILED;
   return copies.filter((one) => !isInRow(one));
 }
