@@ -444,6 +444,23 @@ it("a bill that a customer's wife pays once more is his credit, and no sale", as
   expect([isPaid(bill), letter?.saldo]).toEqual([true, 696.9]);
 });
 
+it("a supplier's bill that was paid once more is to come back, and no expense", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Ortocama Indústria de Colchões", 3240);
+  const words = "PAG BOLETO ORTOCAMA IND COLCHOES";
+  await bank.says([6, -3240, words], [4, -3240, words], [1, 3240, "PIX RECEBIDO ORTOCAMA IND COLCHOES"]);
+  const itens = await bank.suggests();
+  await bank.call("conciliar", { itens: itens.filter(({ contaId }) => contaId === bill).slice(0, 1) });
+  expect(isPaid(bill)).toBe(true);
+  expect(await launched(bank, -3240)).toMatch(/já recebeu R\$.3\.240,00 em .+ foi pago duas vezes/);
+  expect(await launched(bank, -3240, "SIM")).toBe("done");
+  const back = () => titles(ana).first({ match: { origem: "PAGO_DUAS_VEZES" } });
+  expect([back()?.valorAberto, back()?.planoContaId]).toEqual([3240, titles(ana).get(bill).planoContaId]);
+  const [came] = (await bank.suggests()).filter(({ contaId }) => contaId === back()!.id);
+  await bank.call("conciliar", { itens: [came] });
+  expect([isPaid(back()!.id!), bank.balance()]).toEqual([true, -3240_00]);
+});
+
 it("who pays for a relative or a friend pays no part of his own debts, and no money comes twice", async () => {
   const bank = makeBank();
   const own = owe("rec", "Neusa Prado", 400);

@@ -11,6 +11,7 @@ import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { takenOver } from "../contracts/shared/merged.ts";
 import { CREDIT } from "../nfe/shared/supplierCredits.ts";
+import { PAID_TWICE } from "../titles/shared/paidTwice.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { INVOICE } from "../titles/shared/gather.ts";
 import { orders } from "./shared/orders.ts";
@@ -159,7 +160,7 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
   }
   if (tipo === TITLES) {
     // Leave out credits with suppliers, which are settled in another way.
-    const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
+    const conditions = [CREDIT, PAID_TWICE].map((value) => ({ fieldName: "origem", value, not: true }));
     for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
       const found = fromTitle(context, title);
       if (found) yield found;

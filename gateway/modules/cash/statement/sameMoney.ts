@@ -3,6 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
+import { billPaidTwice } from "./billPaidTwice.ts";
 import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
 import { bookedForOther, inSum, inSumElsewhere, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
@@ -86,6 +87,7 @@ const outgoing: Weighed = [
   [8, ofLetter],
   [20, besideCash],
   [25, otherBills],
+  [HARDLY, billPaidTwice],
 ];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */

@@ -7,6 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { changeOrder } from "../../orders/shared/orders.ts";
 import { giveBackPayment } from "../../orders/shared/receiving.ts";
 import { oweAgain } from "../../policies/shared/moneyBack.ts";
+import { notPaidTwice } from "../../titles/shared/paidTwice.ts";
 import { takeBackFound } from "../../titles/shared/soldLetters.ts";
 import { cancelPayment, raisePayable, titles } from "../../titles/shared/titles.ts";
 import { isStanding, reverseMovement } from "../shared/movements.ts";
@@ -33,6 +34,7 @@ export function takeBack(context: Context, movement: MovimentoCaixaJson, reason:
   else {
     reverseMovement(context, id, reason, { competence, ...(never && { createdAt }) });
     if (source === "DEVOLUCAO") oweAgain(context, movement);
+    if (source === "EXTRATO") notPaidTwice(context, sourceId, reason);
   }
 }
 

@@ -26,6 +26,8 @@ const facts = {
   NFE_ENTRADA: { word: "NF-e de entrada", countsItself: true, heldBy: "", gathers: false },
   ENTRADA: { word: "Entrada de estoque", countsItself: true, heldBy: "", gathers: false },
   DEVOLUCAO_COMPRA: { word: "Devolução a fornecedor", countsItself: true, heldBy: "", gathers: false },
+  /** A bill that was paid a second time, and whose money the supplier owes back. */
+  PAGO_DUAS_VEZES: { word: "Pago duas vezes", countsItself: true, heldBy: "", gathers: false },
   COMISSAO: { word: "Comissão", countsItself: true, heldBy: "", gathers: false },
   /** The price of a letter is the customer's money until he buys something. */
   CARTA_CREDITO: { word: "Carta de crédito", countsItself: false, heldBy: "", gathers: false },

@@ -1,0 +1,30 @@
+/** What a supplier owes back, because a bill of his was paid twice. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { pick } from "../../../core/pick.ts";
+import { dateBack, makeTitles, takeBackTitles } from "./titles.ts";
+
+export const PAID_TWICE = "PAGO_DUAS_VEZES";
+
+/** Owes the company what this line of the bank has paid once more. It takes off the expense, and counts on its day. */
+export function paidTwiceBack(
+  context: Context,
+  bill: ContasJson,
+  { id = "", data = "", valor }: ExtratoLancamentoJson,
+): void {
+  const places = ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "numDocumento"] as const;
+  const [title] = makeTitles(context, { tipo: "rec", origem: PAID_TWICE, origemId: id }, [
+    {
+      ...pick(bill, ["pessoaId", "pessoaNome", "pessoaCpfCnpj", ...places]),
+      key: "volta",
+      valor: -valor!,
+      descricao: `Pago duas vezes: ${bill.descricao}`,
+    },
+  ]);
+  dateBack(context, title!.id!, data);
+}
+
+/** The line was something else after all. */
+export const notPaidTwice = (context: Context, lineId: string, reason: string): void =>
+  takeBackTitles(context, { origem: PAID_TWICE, origemId: lineId }, reason);
