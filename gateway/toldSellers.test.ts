@@ -80,6 +80,29 @@ it("a seller hears that a colleague has sold what he had offered, and the shop t
   expect(toldOf("Silvano apagou os contatos")).toEqual(["Silvano apagou os contatos de 5 clientes hoje"]);
 });
 
+it("nor is an offer out of the way because a colleague has merged it, or made it out to somebody else", async () => {
+  const [olga, bento] = [hire("Olga"), hire("Bento")];
+  const [hers, his] = ["Olga", "Bento"].map((name) => ({
+    id: boss.records(PersonSchema).create({ name, tags: [{ value: "salesman" }] }).id!,
+  }));
+  const buyer = (name: string) => ({ id: boss.records(PersonSchema).create({ name }).id! });
+  const quote = async (by: Context, vendedor: { id: string }, pessoa: { id: string }) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const pedido = { tipo: "orc", produtos, vendedor, pessoa };
+    return (await post<{ pedido: PedidoJson }>(by, "/pedidos", { pedido })).pedido.id!;
+  };
+  const [nara, hugo] = [buyer("Nara Pires"), buyer("Hugo Vaz")];
+  const ids = [await quote(bento, his!, nara), await quote(olga, hers!, nara)];
+  await post(bento, "/pedidos/mescla", { tipo: "orc", ids, pessoaId: nara.id, vendedorId: his!.id });
+  await sell(bento, { pessoa: nara, vendedor: his });
+  const body = { pedido: { pessoa: buyer("Lia Melo") }, updateMask: { paths: ["pessoa"] } };
+  await post(bento, `/pedidos/${await quote(olga, hers!, hugo)}`, body, "PUT");
+  expect(toldOf("", "olga")).toEqual([
+    expect.stringMatching("Nara Pires comprou o que estava em"),
+    expect.stringMatching("agora é para Lia Melo"),
+  ]);
+});
+
 it("a sale without a seller that somebody takes for his goal is told, also where nobody earns a commission", async () => {
   const caio = hire("Caio");
   const tags = [{ value: "salesman" }];

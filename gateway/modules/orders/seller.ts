@@ -19,7 +19,7 @@ import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from ".
 import { joinSales } from "./shared/joining.ts";
 import { numbersOf } from "./shared/machines.ts";
 import { itemOf } from "./shared/lines.ts";
-import { earnerOf, isAnybody, orders, personOf, withCommissions } from "./shared/orders.ts";
+import { earnerOf, isAnybody, isSameBuyer, orders, personOf, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -166,15 +166,20 @@ const DAILY = 3;
 type Offer = Pick<PedidoJson, "id" | "createdAt" | "userId" | "vendedor">;
 const newestFirst = (a: Offer, b: Offer) => b.createdAt!.localeCompare(a.createdAt!);
 
-/** What a customer was offered lately, or has ordered and not paid, the newest first. */
+/**
+ * What a customer was offered lately, or has ordered and not paid, the newest first. What was merged is open as long as the whole is:
+ * that may be a colleague's.
+ */
 function openWith(context: Context, customerId: string): Offer[] {
   const since = startOf(addDays(today(), -OFFER_DAYS));
-  const open = orders(context).parts(["id", "createdAt", "userId", "vendedor"], {
-    match: { "pessoa.id": customerId, situacao: "PENDENTE", tipo: ["orc", "ped", "os"] },
+  const open = orders(context).parts(["id", "createdAt", "userId", "vendedor", "mesclagemId"], {
+    match: { "pessoa.id": customerId, situacao: ["PENDENTE", "USADO EM MESCLAGEM"], tipo: ["orc", "ped", "os"] },
     conditions: [{ fieldName: "vendedor.id", operator: "NOT_NULL" }],
   });
+  const isOpen = ({ mesclagemId }: PedidoJson) =>
+    !mesclagemId || orders(context).find(mesclagemId)?.situacao === "PENDENTE";
   // By the day, all customers' documents would be gone through.
-  return [...open].filter(({ createdAt = "" }) => createdAt >= since).toSorted(newestFirst);
+  return [...open].filter((one) => (one.createdAt ?? "") >= since && isOpen(one)).toSorted(newestFirst);
 }
 
 /** The records of a customer: a name that was only typed may be that of one. */
@@ -284,6 +289,9 @@ joinSales("sellers", {
       tellLosers(context, order, [seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled)
       tellLosers(context, order, [seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
+    // What its customer buys next is then no longer what was offered to him.
+    else if (before.situacao === "PENDENTE" && !isSameBuyer(order.pessoa ?? {}, before.pessoa ?? {}))
+      tellLosers(context, order, [seller], `${label} agora é para ${order.pessoa?.nome || "ninguém"}`);
     tellClaimed(context, order, claimedIn(context, order, before));
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
     if (losers.length) tellLosers(context, order, losers, goneItems(order));

@@ -665,8 +665,10 @@ rule(
       told.push(...settleReturnDebts(context, returns(context).update(devolucaoId, finished)));
       const updated = returns(context).update(devolucaoId, refunded(returns(context).get(devolucaoId)));
       tellSale(context, record.vendaId);
+      // Who finishes it has often only been told that the goods are back.
+      const writer = record.userId !== context.user.id && record.userName ? `, registrada por ${record.userName}` : "";
       tellTakenBack(context, {
-        what: `Devolução nº ${record.numero}${record.pessoa?.nome ? ` de ${record.pessoa.nome}` : ""}`,
+        what: `Devolução nº ${record.numero}${record.pessoa?.nome ? ` de ${record.pessoa.nome}` : ""}${writer}`,
         // Whoever has released the rest knows of it.
         amount: toCents(sum([priceOf(record), record.valorImpostos])) - agreedOf(context, CASH, devolucaoId),
         actionUrl: `/devolucoes?id=${devolucaoId}`,
