@@ -1840,6 +1840,16 @@ it("who has paid hears that the goods go to another address", async () => {
   const instructed = { ...delivery, deliveryInstructions: "MUDOU: Rua do Amigo" };
   await post(salesman, `/pedidos/${pedido.id}`, { ...body, pedido: { delivery: instructed } }, "PUT");
   expect(mailsTo(shop.store, "ines@x.example")[0]!.text).toMatch("tem outras instruções para a entrega");
+  // The address may stand beside her name alone.
+  const placed = { ...sold, delivery: undefined, pessoa: { id, nome, endEndereco: "Rua da Inês" } };
+  const { pedido: second } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: placed });
+  await post(boss, `/pedidos/${second.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const elsewhere = {
+    pedido: { delivery: { deliveryInstructions: "Rua do Amigo" } },
+    updateMask: { paths: ["delivery"] },
+  };
+  await post(salesman, `/pedidos/${second.id}`, elsewhere, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example")[0]!.text).toMatch(`Nº ${second.numero} tem outras instruções`);
   // Or wait at the counter.
   const fetched = { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } };
   await post(salesman, `/pedidos/${pedido.id}`, { pedido: fetched, updateMask: { paths: ["delivery"] } }, "PUT");

@@ -144,7 +144,8 @@ joinSales("deliveryChanges", {
     const next = followAddress(context, order, before);
     const instructions = newInstructions(order, before);
     // Who hears of another address need not hear of what the driver reads below it.
-    if (next === order && instructions && isBrought(order) && !isBeingSold(context, before))
+    const isExpected = isBrought(order) || !staysHere(context, order);
+    if (next === order && instructions && isExpected && !isBeingSold(context, before))
       tellMoved(context, order, before.pessoa?.id, "", { instructions: `tem outras instruções: ${instructions}` });
     return next;
   },
