@@ -3,6 +3,7 @@ import "../approvals/approval.rules.ts";
 import "../nfe/incoming.rules.ts";
 import "../products/products.rules.ts";
 import "../stock/adjustments.rules.ts";
+import "./ordered.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import "../products/uses.rules.ts";
@@ -26,6 +27,7 @@ import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.
 import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { linkMissing } from "../nfe/shared/incoming.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { changePurchaseOrder, makePurchaseOrders, purchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
 
@@ -95,6 +97,21 @@ const noteOf = (quantidade: number, more: NfeJson = {}) =>
   });
 const accept = async ({ id }: NfeJson) =>
   (await ask<{ nfe: NfeJson }>("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" })).nfe;
+
+it("what was ordered is known in the supplier's own words by its quantity and price, unless two things have the same", async () => {
+  await step("issue");
+  const sent = (quantidade: number, valorUnitario = 10) => ({
+    produtoNomeNfe: `VD CIL 500 ${quantidade}`,
+    un: "PC",
+    quantidade,
+    valorUnitario,
+  });
+  const linked = (...produtos: object[]) =>
+    linkMissing(shop, noteOf(0, { produtos })).produtos!.map(({ produtoId = "" }) => produtoId);
+  expect(linked(sent(120), sent(60))).toEqual([jar, ""]);
+  expect(linked(sent(120, 11))).toEqual([""]);
+  expect(linked(sent(120), sent(120))).toEqual(["", ""]);
+});
 
 it("a delivery enters stock once, in parts, over a broken line, and although its note is accepted too", async () => {
   expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_DRAFT", subtotalAmount: 1200, totalAmount: 1225 });

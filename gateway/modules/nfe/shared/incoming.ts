@@ -241,13 +241,45 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
   };
 }
 
+/** A line of an order that a supplier is yet to deliver. */
+interface Ordered {
+  order: string;
+  produtoId: string;
+  variationProductId?: string;
+  quantidade: number;
+  valorUnitario: number;
+}
+type OrderedFrom = (context: Context, cpfCnpj: string) => readonly Ordered[];
+let orderedFrom: OrderedFrom = () => [];
+/** Registers who knows what was ordered from a supplier. */
+export const linkOrdered = (from: OrderedFrom): void => void (orderedFrom = from);
+
+/** What is left is linked to what was ordered from this supplier in just this quantity and at this price, if nothing else was or has come so. */
+function linkedAsOrdered(context: Context, cpfCnpj: string, items: readonly NfeProdutoJson[]): NfeProdutoJson[] {
+  const isLeft = ({ produtoId }: NfeProdutoJson) => !produtoId;
+  if (!cpfCnpj || !items.some(isLeft)) return [...items];
+  const termsOf = ({ quantidade, valorUnitario }: NfeProdutoJson) => `${Number(quantidade)} ${toCents(valorUnitario)}`;
+  const there = new Set(items.map(productIdOf));
+  const isMissing = (one: Ordered) => one.quantidade > 0 && !there.has(one.variationProductId || one.produtoId);
+  const ordered = Map.groupBy(orderedFrom(context, cpfCnpj).filter(isMissing), termsOf);
+  const sent = Map.groupBy(items.filter(isLeft), termsOf);
+  return items.map((item) => {
+    const [one, ...others] = (isLeft(item) && ordered.get(termsOf(item))) || [];
+    const product = one && context.records(ProdutoSchema).find(one.produtoId);
+    if (!product || others.length || sent.get(termsOf(item))!.length > 1) return item;
+    const { variationProductId } = one;
+    return { ...linkedTo(context, item, product, `Vinculado pelo ${one.order}`), variationProductId };
+  });
+}
+
 /** Links items of a waiting note to products that were created since it was received. */
 export function linkMissing(context: Context, note: NfeJson): NfeJson {
   const { situacao, pessoa, produtos = [] } = note;
   if (situacao !== "PENDENTE" || produtos.every(({ produtoId }) => produtoId)) return note;
   const link = linker(context, pessoa?.cpfCnpj);
-  const linked = produtos.map((item, index) => {
-    const next = item.produtoId ? item : link(item, index);
+  const found = produtos.map((item, index) => (item.produtoId ? item : link(item, index)));
+  const linked = linkedAsOrdered(context, onlyCpfCnpj(pessoa?.cpfCnpj), found).map((next, index) => {
+    const item = produtos[index]!;
     // Keep a typed conversion of units.
     return next !== item && Number(item.conversaoFator)
       ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn }
@@ -280,8 +312,8 @@ export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson 
   const { produtos = [] } = note;
   const link = linker(context, pessoa.cpfCnpj);
   const isWorkedUpon = produtos.some(isWork);
-  const linked = produtos.map((item, index) => ({
-    ...link(item, index),
+  const linked = linkedAsOrdered(context, onlyCpfCnpj(pessoa.cpfCnpj), produtos.map(link)).map((item) => ({
+    ...item,
     ...(isWorkedUpon && isWorkedIn(item) && { naturezaOperacao: USED_MATERIAL }),
   }));
   return { ...note, pessoa, naturezaOperacao: "", produtos: linked };
