@@ -1,11 +1,15 @@
 /** Somebody may do far more often what honest colleagues do as well. */
 import { afterAll, expect, it, vi } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { inboxOf } from "./core/notifications.ts";
+import { tellWeek } from "./core/weekWord.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { PaidLess } from "./modules/orders/paidLess.ts";
 import { openShop } from "./gainsShop.ts";
 
-const { shop, boss, note } = await openShop();
+const { shop, boss, hire, note, post, sell } = await openShop();
 afterAll(() => shop.close());
 
 it("what leaves a sale counts for who has taken it out, though the next customer's goods take its place", () => {
@@ -50,6 +54,27 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
   };
   expect(linesOf(40_00)).toEqual([]);
   expect(linesOf(0)).toEqual([expect.stringMatching(/^Itens tirados de vendas pagas em dinheiro, .*: Ivo .* \(14% /)]);
+});
+
+it("what leaves a sale once a part of it was paid counts as if all were cash: the rest may have been", async () => {
+  const gil = hire("Gil", "cashier");
+  boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");
+  const start = Date.now() + 80_000_000;
+  for (let hour = 0; hour < 9; hour++) {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + hour * 3_600_000 });
+    await sell(gil, {}, "pix");
+    const produtos = [{ produtoId: "grinder", quantidade: 2 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(gil, "/pedidos", { pedido: { tipo: "ped", produtos } });
+    const payments = [{ formaPagamentoId: "pix", valorPago: 689 }];
+    await post(gil, `/pedidos/${pedido.id}/payments`, { payments });
+    vi.setSystemTime(Date.now() + 60_000);
+    const product = { ...pedido.produtos![0], quantidade: 1 };
+    await post(gil, `/pedidos/${pedido.id}/produtos/${product.id}`, { product }, "PUT");
+  }
+  vi.setSystemTime(start + 6 * 86_400_000);
+  await tellWeek(boss);
+  vi.useRealTimers();
+  expect(inboxOf(boss, "loja.admin").at(-1)?.body).toMatch(/^Itens tirados de vendas pagas em dinheiro, .*: Gil /m);
 });
 
 it("whose customers pay less in cash than by card is named only once that is more than before", () => {

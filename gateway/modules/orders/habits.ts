@@ -72,8 +72,8 @@ const habits = {
   },
   // It may serve the next customer, who buys the same and is entered nowhere.
   copied: {
-    what: "Comprovantes de vendas em dinheiro, sem nome de cliente, impressos de novo mais tarde",
-    of: "do recebido em dinheiro",
+    what: "Comprovantes de vendas sem nome de cliente, impressos de novo mais tarde",
+    of: "do recebido",
     percent: 2,
   },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },

@@ -245,6 +245,12 @@ function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: 
   );
 }
 
+/** Whether its lines were changed after a part of it was paid: the rest may have come in cash. */
+function hasChangedOncePaid({ alteracoes = [], pagamentos = [] }: PedidoJson): boolean {
+  const paid = pagamentos.filter(isEffective).map(({ createdAt = "" }) => createdAt);
+  return alteracoes.some(({ createdAt = "", tipo }) => tipo !== ENTERED && paid.some((at) => at < createdAt));
+}
+
 /** What may happen to a sale before it is paid. */
 const UNPAID = ["left", "cancelled", "open"] as const;
 
@@ -294,7 +300,7 @@ joinWeek({
       const corrected = mistyped.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
       habits.add("corrected", receiver, corrected, total);
       if (isRepair(sale)) habits.add("fetched", cashReceiver, 0, total);
-      habits.add("copied", cashReceiver, 0, total);
+      habits.add("copied", receiver, 0, total);
       habits.add("offers", writer, toCents(descontoAplicado?.valor) + savedIn(sale), total);
       const isLong = Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR;
       // That of the goods themselves was there from the beginning.
@@ -305,7 +311,7 @@ joinWeek({
       for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
       writers.add(writer);
       if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
-      const leftBefore = cashReceiver ? "leftInCash" : "leftOtherwise";
+      const leftBefore = cashReceiver || hasChangedOncePaid(sale) ? "leftInCash" : "leftOtherwise";
       if (!isRepair(sale)) habits.add(leftBefore, receiver, 0, total);
       for (const [id, cents] of goneFrom(sale)) {
         habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);

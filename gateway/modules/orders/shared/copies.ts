@@ -1,12 +1,12 @@
 /**
  * The paper of one sale may go to the next customer who buys the same in cash, so that nothing is entered for him: what each colleague has printed
- * again of such sales is kept by days, for the word of the week.
+ * again of sales to nobody in particular is kept by days, for the word of the week. Few read on it how the first one has paid.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isCash, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isAnybody } from "./orders.ts";
@@ -34,8 +34,8 @@ const copiesOf = ({ store, orgId }: Context, day: Day): Copy[] =>
 export function notePaper(context: Context, order: PedidoJson = {}): void {
   const { id = "", dataHoraFechamento = "", pagamentos = [], pessoa = {}, situacao, valorTotal } = order;
   const { store, orgId, caller } = context;
-  const isPaidInCash = pagamentos.some((payment) => isEffective(payment) && isCash(payment));
-  if (!caller.user?.id || situacao !== "FECHADO" || !isPaidInCash || !isAnybody(pessoa) || pessoa.telefone) return;
+  const isPaid = pagamentos.some(isEffective);
+  if (!caller.user?.id || situacao !== "FECHADO" || !isPaid || !isAnybody(pessoa) || pessoa.telefone) return;
   const before = String(store.get(PAPERS, orgId, id)?.data.at ?? dataHoraFechamento);
   const at = Date.now();
   store.put(PAPERS, orgId, { id, data: { at: new Date(at).toISOString() } });
