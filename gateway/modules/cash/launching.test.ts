@@ -2095,6 +2095,19 @@ it("who names the customer whose bill a relative has paid again is told that it 
   expect(await outcome(bank.call("lancar", said))).toMatch(/Yara Quixaba já pagou .* pagou duas vezes/);
 });
 
+it("a fee that a relative has paid again isn't offered for strangers' equal fees alone", async () => {
+  const bank = makeBank();
+  for (const name of ["Iara Bandolim", "Ugo Sarrafo"]) owe("rec", name, 1458.37, { vencimento: startOf(ago(0)) });
+  const payers = ["Fausta Quirera", "Breno Malagueta"].map((name) => ana.records(PersonSchema).create({ name }));
+  for (const { id: pessoaId, name } of payers) {
+    const bill = owe("rec", name!, 1458.37, { pessoaId });
+    bookPayment(ana, bill, { id: newId(), valor: 1458.37, tipoPagamento: "PIX", caixaId: bank.caixaId });
+    await bank.says([1, 1458.37, `PIX RECEBIDO ${name!.toUpperCase()}`]);
+  }
+  await bank.says([0, 1458.37, "PIX RECEBIDO MARCOS QUIRERA"]);
+  expect(await launched(bank, 1458.37)).toMatch(/: Fausta Quirera já pagou/);
+});
+
 it("commissions that were paid as they were open on some day are found, though sales came back since then", async () => {
   const bank = makeBank();
   const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Ivo Marola" });

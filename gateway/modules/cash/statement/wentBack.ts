@@ -439,13 +439,30 @@ export const paidTwice: Recogniser = (asked) => {
   return dayOf(first.createdAt!) === dayOf(line.data!) ? both.toReversed() : both;
 };
 
-/** A stranger sends just what a customer's bill has cost: his wife has paid it as well. What several people have paid is a price. */
+/** Sooner than a stranger's equal debt, and less so than what the family still owes. */
+const BY_FAMILY = 30;
+
+/** Whether it paid a bill, or a month of a contract: nobody owes these twice. */
+function wasOwedOnce(context: Context, { source, sourceId = "" }: MovimentoCaixaJson): boolean {
+  if (source === "PEDIDO") return orders(context).find(sourceId)?.tipo === CONTRACT;
+  const bill = titles(context).find(sourceId);
+  return Boolean(bill && !isOperators(bill));
+}
+
+/**
+ * A stranger sends just what a customer's bill has cost: his wife has paid it as well. What several people have paid is a price, unless one of them
+ * has the stranger's family name.
+ */
 export const paidByTwo: Recogniser = (asked) => {
   const { context, line, pessoaId } = asked;
-  const [before, ...others] = paidAlike(context, line);
-  if (!before?.pessoaId || others.length || pessoaId || namesSomebody(context, line.descricao)) return undefined;
-  const bill = before.source === "TITULO" && titles(context).find(before.sourceId ?? "");
-  return bill && !isOperators(bill) ? isTwice(asked, before, ": a mesma conta foi paga por outra pessoa") : undefined;
+  if (pessoaId || namesSomebody(context, line.descricao)) return undefined;
+  const alike = paidAlike(context, line);
+  const family = alike.filter((one) => isFamilyNamedIn(line.descricao, one.pessoaNome));
+  const [before, ...others] = family.length ? family : alike;
+  if (!before?.pessoaId || others.length || !wasOwedOnce(context, before)) return undefined;
+  if (!family.length && before.source !== "TITULO") return undefined;
+  const twice = isTwice(asked, before, ": a mesma conta foi paga por outra pessoa");
+  return family.length ? { ...twice, doubt: BY_FAMILY } : twice;
 };
 
 /** How long people think about what they were offered. */
