@@ -161,3 +161,48 @@ it("brings the service fee by itself when a table is paid, and not to guests who
   expect([sale.value.acrescimoValor, tables.temTaxa.value]).toEqual([0, false]);
   scope.stop();
 });
+
+it("what guests order after their table was put together with another one goes on the common bill", async () => {
+  setActivePinia(createPinia());
+  const table = (number: number) => ({ number, displayName: `Mesa ${number}` });
+  const merged = { situacao: "USADO EM MESCLAGEM", mesclagemId: "six" };
+  const sale = ref<PedidoJson>({ id: "five", consumptionControl: table(5) });
+  const entered: unknown[] = [];
+  let isClosed = false;
+  const pdv = {
+    service: {
+      get record() {
+        return sale.value;
+      },
+      crudListByIds: async () => [{ id: "six", situacao: "PENDENTE", consumptionControl: table(6) }],
+      setRecord: (order: PedidoJson) => (sale.value = order),
+      atualizaEtapaEHistorico: async () => void Object.assign(sale.value, merged),
+    },
+    sale: computed(() => sale.value),
+    sales: ref({ consumo: {} }),
+    form: { onLoadRecord: () => undefined },
+    state: {},
+    fechadaPorColega: ref(""),
+    ultimaVenda: ref(),
+    startSale: () => (sale.value = {}),
+    addProduto: async () => {
+      if (isClosed && sale.value.id === "five") throw Object.assign(new Error(), { code: "DOCUMENTO_FECHADO" });
+      entered.push(sale.value.id);
+    },
+  } as unknown as Pdv;
+  const scope = effectScope();
+  const tables = scope.run(() => usePdvMesas(pdv, () => undefined))!;
+  // The news comes first.
+  Object.assign(sale.value, merged);
+  pdv.fechadaPorColega.value = "five";
+  await nextTick();
+  await tables.addProduto({ id: "coffee" });
+  // The item is on its way already.
+  sale.value = { id: "five", consumptionControl: table(5) };
+  pdv.fechadaPorColega.value = "";
+  isClosed = true;
+  await nextTick();
+  await tables.addProduto({ id: "coffee" });
+  expect(entered).toEqual(["six", "six"]);
+  scope.stop();
+});

@@ -1,5 +1,6 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
@@ -203,13 +204,37 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     Boolean(control.value?.number && sale.value.id) &&
     pdv.fechadaPorColega.value === sale.value.id &&
     pdv.ultimaVenda.value?.id !== sale.value.id;
+  /** A colleague has put the table together with another one: what its guests order from now on goes on their common bill. */
+  async function vaiParaContaJunta(): Promise<boolean> {
+    const { id, consumptionControl: before } = sale.value;
+    let order: PedidoJson | undefined = sale.value;
+    while (order?.situacao === "USADO EM MESCLAGEM" && order.mesclagemId)
+      [order] = await service.crudListByIds([order.mesclagemId]);
+    if (!order || order.id === id || order.situacao !== "PENDENTE" || sale.value.id !== id) return false;
+    service.setRecord(order);
+    form.onLoadRecord();
+    $showMessage({
+      type: "info",
+      message: `${before?.displayName}: a conta foi juntada à de ${order.consumptionControl?.displayName}. O próximo item entra nela.`,
+      time: LONG,
+    });
+    return true;
+  }
+  /** What is typed waits until it is known to which bill it belongs. */
+  let juntando: Promise<unknown> = Promise.resolve();
   watch(pdv.fechadaPorColega, () => {
-    if (foiPagaFora())
+    if (!foiPagaFora()) return;
+    const { displayName } = control.value!;
+    const tellClosed = () =>
       $showMessage({
         type: "info",
-        message: `${control.value!.displayName}: a conta foi fechada em outro caixa. O próximo item abre outra.`,
+        message: `${displayName}: a conta foi fechada em outro caixa. O próximo item abre outra.`,
         time: LONG,
       });
+    juntando = vaiParaContaJunta().then(
+      (isJoined) => isJoined || tellClosed(),
+      (failure) => fail("Erro ao abrir pedido", failure),
+    );
   });
 
   const releasing = useWork("", "notice");
@@ -245,10 +270,17 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
         `${unitName(consumptionControlConfig.value?.type, wanted)} não abriu: consulte de novo, ou apague o número`,
       );
     }
+    await juntando;
+    // Without the common bill the item would stand on one that nobody asks these guests for.
+    if (foiPagaFora()) await vaiParaContaJunta();
     if (foiPagaFora() || foiLiberadaFora()) startFor(control.value as Unit);
     try {
       await pdv.addProduto(item);
     } catch (failure) {
+      if (hasErrorCode(failure, "DOCUMENTO_FECHADO") && control.value?.number) {
+        await service.atualizaEtapaEHistorico();
+        if (await vaiParaContaJunta()) return pdv.addProduto(item);
+      }
       const id = (failure as ErrorRecord & { body?: { orderId?: string } }).body?.orderId;
       if (!hasErrorCode(failure, "MESA_OCUPADA") || !id) throw failure;
       const [order] = await service.crudListByIds([id]);
