@@ -1,12 +1,13 @@
 /** A manager accepts a closing: the books follow the count, and the cash goes where it is kept. */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { FechamentoCaixaJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { between } from "../../core/filter.ts";
 import { pick } from "../../core/pick.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
@@ -223,38 +224,91 @@ const isSameDrawer = (context: Context, one: FechamentoCaixaJson, other: Fechame
 const passedTo = (isSame: boolean, { numero, operadorNome }: FechamentoCaixaJson): string =>
   `${isSame ? "contados a mais num fechamento e a menos no outro" : "passados de um caixa a outro"} (fechamento nº ${numero}, ${operadorNome})`;
 
+/** The acceptance that has booked missing cash as a loss, if one has. */
+function lossOf(context: Context, { id }: FechamentoCaixaJson): MovimentoCaixaJson | undefined {
+  const booked = findMovement(context, "ACERTO", `${id}:DINHEIRO`);
+  return toCents(booked?.valor) < 0 ? booked : undefined;
+}
+
+/** Cash that a closing had found or lacked has turned out: it is no loss, if somebody has booked it as one, and needs no explanation any more. */
+function clearUp(context: Context, closing: FechamentoCaixaJson, why: string, whereItWas: string): void {
+  const loss = lossOf(context, closing);
+  if (loss)
+    postMovement(context, {
+      ...pick(loss, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
+      amount: -toCents(loss.valor),
+      source: "ACERTO",
+      sourceId: closing.id!,
+      key: `${closing.id}:${OTHER_KIND}:passado`,
+      turnoId: "",
+      tipoPagamento: UNBOOKED,
+      competence: loss.competence || loss.createdAt,
+      descricao: `Dinheiro que ${whereItWas}, e não faltou no fechamento nº ${closing.numero}`,
+    });
+  closings(context).update(closing.id!, {
+    ...closing,
+    explicacoes: explained(closing, why),
+    ...(loss && { faltaLancada: fromCents(toCents(closing.faltaLancada) + toCents(loss.valor)) }),
+  });
+}
+
 /** Another closing has found just the opposite. The surplus is no income, and the missing cash needs no explanation any more. */
 function evenOut(context: Context, closing: FechamentoCaixaJson, other: FechamentoCaixaJson, correct: Correct): void {
   const isSame = isSameDrawer(context, closing, other);
   const booked = findMovement(context, "ACERTO", `${other.id}:DINHEIRO`);
-  const since = booked?.competence || booked?.createdAt;
-  const wasLost = toCents(booked?.valor) < 0;
   correct(
     UNBOOKED,
     -Math.abs(cashFound(closing)),
     isSame ? "Dinheiro contado errado" : "Dinheiro de outro caixa",
     `${OTHER_KIND}:passado`,
     // Not even in the month before, if it stood there.
-    wasLost ? undefined : since,
+    lossOf(context, other) ? undefined : booked?.competence || booked?.createdAt,
   );
-  // Nor is it a loss, if somebody has booked it as one.
-  if (wasLost)
+  clearUp(context, other, passedTo(isSame, closing), isSame ? "foi contado errado" : "estava em outro caixa");
+}
+
+/** Accepted counts of the drawer that have lacked just so much within the last week, one of them or all together. */
+function thatLacked(
+  context: Context,
+  { dataHoraFinal = "", turnoId }: FechamentoCaixaJson,
+  amount: Cents,
+): FechamentoCaixaJson[] {
+  const drawer = drawerOfTurn(context, turnoId);
+  const since = new Date(Date.parse(dataHoraFinal) - 7 * DAY).toISOString();
+  const lacking = closings(context)
+    .list({ match: { situacao: "ACEITO" }, conditions: between("dataHoraFinal", since, dataHoraFinal) })
+    .filter((one) => cashFound(one) < 0 && !one.explicacoes?.length && drawerOfTurn(context, one.turnoId) === drawer);
+  const isAll = (some: FechamentoCaixaJson[]) => -addCents(some.map(cashFound)) === amount;
+  return [...lacking.map((one) => [one]), lacking].find(isAll) ?? [];
+}
+
+/**
+ * Whoever works at customers' homes hands in their cash some days late, and it enters the drawer as change: with the opening, or as such. What
+ * the counts had lacked for it was no loss then, and this is nobody's new money.
+ */
+function settleHandedIn(context: Context, closing: FechamentoCaixaJson): void {
+  const turn = turns(context).get(closing.turnoId!);
+  const supplies = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { turnoId: turnIds(turn), source: "SUPRIMENTO" } })
+    .filter((one) => isStanding(one) && !one.planoContaId && staysOutside(context, one));
+  for (const { id, valor } of [{ id: turn.id, valor: turn.trocoNovo }, ...supplies]) {
+    const amount = toCents(valor);
+    const lacked = amount > 0 ? thatLacked(context, closing, amount) : [];
+    if (!lacked.length) continue;
+    if (id === turn.id) turns(context).update(id!, { ...turn, trocoNovo: 0 });
     postMovement(context, {
-      ...pick(booked!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
-      amount: -toCents(booked!.valor),
-      source: "ACERTO",
-      sourceId: other.id!,
-      key: `${other.id}:${OTHER_KIND}:passado`,
+      amount: -amount,
+      source: "ABERTURA",
+      sourceId: closing.id!,
+      key: `${id}:entregue`,
       turnoId: "",
       tipoPagamento: UNBOOKED,
-      competence: since,
-      descricao: `Dinheiro que ${isSame ? "foi contado errado" : "estava em outro caixa"}, e não faltou no fechamento nº ${other.numero}`,
+      descricao: `Dinheiro que faltava no caixa, entregue até o fechamento nº ${closing.numero}`,
     });
-  closings(context).update(other.id!, {
-    ...other,
-    explicacoes: explained(other, passedTo(isSame, closing)),
-    ...(wasLost && { faltaLancada: fromCents(toCents(other.faltaLancada) + toCents(booked!.valor)) }),
-  });
+    for (const one of lacked)
+      clearUp(context, one, `entregues até o fechamento nº ${closing.numero}`, "foi entregue depois");
+  }
 }
 
 /** Moves the counted cash to the account that keeps it; answers that. */
@@ -304,6 +358,7 @@ export function acceptClosing(
     const missing = followCount(context, closing, elsewhere, correct, postShortage);
     if (opened.length) handToOpened(context, closing, opened);
     if (other) evenOut(context, closing, other, correct);
+    else settleHandedIn(context, closing);
     const cash = inHand(closing);
     const target = destination !== undefined && cash > 0 ? withdraw(context, closing, destination) : undefined;
     if (!target && closing.separadoPor && cash > 0)
