@@ -213,6 +213,20 @@ it("a boleto that was booked without its fine and interest is no second payment"
   expect([await launched(bank, 3835.2, "SIM"), isPaid(id), bank.balance()]).toEqual(["done", true, 3835_20]);
 });
 
+it("who pays two boletos at once, one of them late, is told to owe its fine", async () => {
+  const bank = makeBank();
+  const pessoaId = ana.records(PersonSchema).create({ name: "Cantina Bela" }).id;
+  const terms = { pessoaId, tipoPagamento: "BOLETO", multaPercentual: 2 };
+  const slip = (days: number) => ({ ...terms, vencimento: startOf(ago(days)) });
+  const [late, now, next] = [7, 0, -14].map((days) => owe("rec", "Cantina Bela", 186.2, slip(days)));
+  await bank.says([0, 372.4, "PIX RECEBIDO CANTINA BELA"]);
+  expect(await launched(bank, 372.4)).toMatch(
+    /372,40 faltam em .+ e .+ Multa e juros de R\$\s3,72 continuam em aberto/,
+  );
+  expect([await launched(bank, 372.4, "SIM"), isPaid(now!), isPaid(next!)]).toEqual(["done", true, false]);
+  expect(titles(ana).get(late)).toMatchObject({ totalPago: 186.2, situacao: "PENDENTE" });
+});
+
 it("boletos that the bank credits in one sum pay their debts, also without a wallet here", async () => {
   const bank = makeBank();
   const slip = { tipoPagamento: "BOLETO" };

@@ -11,13 +11,26 @@ const line = (produtoId: string, valorUnitario: number, valorUnitarioOriginal: n
   valorUnitarioOriginal,
 });
 
+const visit = (valorUnitarioOriginal: number) => ({
+  servicoId: "visit",
+  valorUnitario: 30,
+  valorUnitarioOriginal,
+  quantidade: 1,
+});
+
 it("a weekly order that is copied follows a list that has risen, but for prices that were agreed", async () => {
   setActivePinia(createPinia());
-  const first = { produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 36.1), line("film", 30, 34)] };
-  const copy = { produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 38), line("film", 30, 36)] };
-  expect(await linesToFollowList(first, { produtos: first.produtos })).toEqual([]);
+  const first = {
+    produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 36.1), line("film", 30, 34)],
+    servicos: [visit(30)],
+  };
+  const copy = {
+    produtos: [line("cups", 5.7, 5.7), line("boxes", 36.1, 38), line("film", 30, 36)],
+    servicos: [visit(35)],
+  };
+  expect(await linesToFollowList(first, { ...first })).toEqual([]);
   const chosen = linesToFollowList(first, copy);
-  expect(useConfirmStore().message).toMatch(/R\$\s7,60 a mais/);
+  expect(useConfirmStore().message).toMatch(/R\$\s12,60 a mais/);
   useConfirmStore().settle("confirm");
-  expect(await chosen).toEqual([copy.produtos[1]]);
+  expect(await chosen).toEqual([copy.produtos[1], copy.servicos[0]]);
 });

@@ -1,9 +1,9 @@
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
+import type { OrderLine } from "./orderCalls";
 import type { PedidoService } from "./PedidoService";
 
 /** Items follow the price tables of their customer: whoever has just read out the total has to know. */
@@ -23,12 +23,14 @@ export function tellNewPrices(
  * A copy has the prices of the first document, and weekly orders are copies of copies: without this question they would keep the
  * prices of the first week for ever. Answers the lines that shall follow the list; prices that somebody had agreed stay.
  */
-export async function linesToFollowList(first: PedidoJson, copy: PedidoJson): Promise<PedidoProdutoJson[]> {
-  const lines = (copy.produtos ?? []).filter((line, place) => {
-    const before = first.produtos?.[place];
-    const wasListed = before?.produtoId === line.produtoId && before?.valorUnitario === before?.valorUnitarioOriginal;
-    return wasListed && line.valorUnitarioOriginal && line.valorUnitario !== line.valorUnitarioOriginal;
-  });
+export async function linesToFollowList(first: PedidoJson, copy: PedidoJson): Promise<OrderLine[]> {
+  const changed = (before: readonly OrderLine[] = [], lines: readonly OrderLine[] = []) =>
+    lines.filter((line, place) => {
+      const { valorUnitario, valorUnitarioOriginal } = before[place] ?? {};
+      const wasListed = valorUnitario && valorUnitario === valorUnitarioOriginal;
+      return wasListed && line.valorUnitarioOriginal && line.valorUnitario !== line.valorUnitarioOriginal;
+    });
+  const lines = [...changed(first.produtos, copy.produtos), ...changed(first.servicos, copy.servicos)];
   const at = (member: "valorUnitario" | "valorUnitarioOriginal") =>
     lines.reduce((total, line) => total + lineTotal(line.quantidade, line[member]), 0);
   const more = at("valorUnitarioOriginal") - at("valorUnitario");

@@ -6,7 +6,7 @@
 import type { ConsumptionControlJson } from "#schema/config/sales_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { CancelPedidoResponseJson, OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -19,6 +19,11 @@ import { noteOn } from "./notes";
 import { dueFee, feeMembers } from "./serviceFee";
 
 type Server = Pick<ServiceTransport, "call">;
+
+export type OrderLine = PedidoProdutoJson | PedidoServicoJson;
+
+/** Two equal changes, one after the other, are both sent. */
+const EACH = { skipDedup: true };
 
 interface Issuing {
   /** Another recipient than the document's customer. */
@@ -110,12 +115,14 @@ export function orderCalls(server: Server) {
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
       server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
     /** Gives these lines the price that their list has now. */
-    async sellAsListed(id: string, lines: readonly PedidoProdutoJson[]): Promise<PedidoJson> {
+    async sellAsListed(parentId: string, lines: readonly OrderLine[]): Promise<PedidoJson> {
       let order: PedidoJson = {};
       for (const known of lines) {
-        const product = { ...known, valorUnitario: known.valorUnitarioOriginal };
-        const request = { parentId: id, productId: known.id, product, known };
-        order = (await server.call(calls.updateProduct, request, { skipDedup: true })).pedido!;
+        const line = { ...known, valorUnitario: known.valorUnitarioOriginal };
+        const { pedido } = await ("produtoId" in known
+          ? server.call(calls.updateProduct, { parentId, productId: known.id, product: line, known }, EACH)
+          : server.call(calls.updateService, { parentId, serviceId: known.id, service: line, known }, EACH));
+        order = pedido!;
       }
       return order;
     },
