@@ -187,7 +187,7 @@ it("the word of the week has receipts of customers of whom no payment was entere
     if (name === "Olga") await post(wilma, "/contas/add-pagamento", { id: title.id, pagamento });
   }
   // Who has paid at the till gives his name for the paper only.
-  for (const [pessoaNome, valor] of Object.entries({ Davi: 689, Ivo: 900 })) {
+  for (const [pessoaNome, valor] of Object.entries({ Davi: 689, Ivo: 900, Noel: 689 })) {
     if (pessoaNome === "Davi") await sell(wilma);
     await post(wilma, "/recibo/create", { recibo: { tipo: "r", pessoaNome, valor, referente: "Compra" } });
   }
@@ -196,7 +196,7 @@ it("the word of the week has receipts of customers of whom no payment was entere
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body).toMatch(/^Recibos de quem ainda deve, sem pagamento lançado: Wilma R\$\s150,00 \(Rosa\)$/m);
-  expect(body).toMatch(/^Recibos sem venda nem pagamento lançado: Wilma R\$\s900,00 \(Ivo\)$/m);
+  expect(body).toMatch(/^Recibos sem venda nem pagamento lançado: Wilma R\$\s1\.589,00 \(Ivo, Noel\)$/m);
 });
 
 it("what comes to a notice that nobody has opened yet is not told again in the word of the week", async () => {

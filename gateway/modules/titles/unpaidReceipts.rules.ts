@@ -14,6 +14,7 @@ import { someOf, WORTH_A_LOOK } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { isUntold } from "../../core/notifications.ts";
 import { joinWeek, tellsAgain, type ToldSums } from "../../core/weekWord.ts";
+import { SALE } from "../orders/shared/saleTitles.ts";
 import { titles } from "./shared/titles.ts";
 
 const permission = "financeiro.contas_receber.altera";
@@ -36,8 +37,11 @@ const HOUR = 60 * 60 * 1000;
 /** One paper may be for all that somebody has bought in a month. */
 const MONTH = 31;
 
-/** Whether he has bought as much, or anybody when it was written: few give their name at the till before they want a paper. */
-function isBought(context: Context, { valor, createdAt = "", ...receipt }: ReciboJson): boolean {
+/**
+ * Whether he has bought as much, or anybody when it was written: few give their name at the till before they want a paper. What `covered` has is
+ * on somebody else's.
+ */
+function isBought(context: Context, { valor, createdAt = "", ...receipt }: ReciboJson, covered: Set<string>): boolean {
   const [from, until] = [-HOUR, HOUR].map((before) => new Date(Date.parse(createdAt) + before).toISOString());
   const sales = context.records(PedidoSchema);
   const isAsMuch = (amount?: Decimal) => toCents(amount) === toCents(valor);
@@ -47,15 +51,23 @@ function isBought(context: Context, { valor, createdAt = "", ...receipt }: Recib
   });
   const lately = closedFrom(startOf(addDays(dayOf(createdAt), -MONTH)));
   const own = { ...lately, conditions: [...lately.conditions, buyerIs(receipt)] };
-  return (
-    toCents(sales.sum("valorTotal", own)) >= toCents(valor) ||
-    sales.list(closedFrom(from!)).some(({ valorTotal }) => isAsMuch(valorTotal)) ||
-    context
-      .records(MovimentoCaixaSchema)
-      .list({ conditions: between("createdAt", from!, until!) })
-      .some((movement) => isAsMuch(movement.valor))
-  );
+  if (toCents(sales.sum("valorTotal", own)) >= toCents(valor)) return true;
+  const sold = sales.list(closedFrom(from!)).filter(({ valorTotal }) => isAsMuch(valorTotal));
+  const paid = context
+    .records(MovimentoCaixaSchema)
+    .list({ conditions: between("createdAt", from!, until!) })
+    .filter((movement) => movement.source !== SALE && isAsMuch(movement.valor));
+  const found = [...sold, ...paid].find(({ id = "" }) => !covered.has(id));
+  if (found) covered.add(found.id!);
+  return Boolean(found);
 }
+
+/** Whether its author has written it anew at once, such as with the right name. */
+const isReplaced = (receipt: ReciboJson, receipts: readonly ReciboJson[]): boolean =>
+  receipts.some(({ userId, valor, createdAt = "" }) => {
+    const later = Date.parse(createdAt) - Date.parse(receipt.createdAt!);
+    return userId === receipt.userId && toCents(valor) === toCents(receipt.valor) && later > 0 && later < HOUR / 6;
+  });
 
 /** Whether something of his was paid at the time. One paper may be for several payments, or for a part of one. */
 function isEntered(context: Context, receipt: ReciboJson): boolean {
@@ -74,6 +86,7 @@ joinWeek({
     const unpaid = context
       .records(ReciboSchema)
       .list({ match: { tipo: "r" }, conditions: between("createdAt", from!, until!) })
+      .toReversed()
       .filter((receipt) => isUntold(context, permission, receipt.userId) && !isEntered(context, receipt));
     const owing = new Set(unpaid.filter((receipt) => isOwing(context, receipt)));
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
@@ -85,8 +98,11 @@ joinWeek({
       });
     const debtors = namesIn([...owing], () => true);
     // Some companies write receipts for what they enter nowhere.
+    const covered = new Set<string>();
     const strangers = namesIn(
-      unpaid.filter((receipt) => !owing.has(receipt) && !isBought(context, receipt)),
+      unpaid.filter(
+        (receipt) => !owing.has(receipt) && !isReplaced(receipt, unpaid) && !isBought(context, receipt, covered),
+      ),
       (name, cents) => cents >= WORTH_A_LOOK && tellsAgain(told, name, cents),
     );
     note(KNOWN, "told", told);
