@@ -1,12 +1,15 @@
 /** Somebody may do far more often what honest colleagues do as well. */
 import { afterAll, expect, it, vi } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { inboxOf } from "./core/notifications.ts";
 import { tellWeek } from "./core/weekWord.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { PaidLess } from "./modules/orders/paidLess.ts";
+import { unheardCredit } from "./modules/titles/shared/unheardCredit.ts";
 import { openShop } from "./gainsShop.ts";
 
 const { shop, boss, hire, note, post, sell } = await openShop();
@@ -180,4 +183,27 @@ it("who is alone at the till is held against a fixed part, and what is too seldo
     expect.stringMatching(/^Vendas canceladas .* em quatro semanas: Tina R\$ 900,00/),
   ]);
   vi.useRealTimers();
+});
+
+it("goods on the account of who hears nothing of it count once they are long due, unless he pays now and then", () => {
+  const day = (date: string) => `${date}T03:00:00Z`;
+  const owe = (name: string, email = "", paidLately = "") => {
+    const { id: pessoaId } = boss.records(PersonSchema).create({ name, contacts: email ? [{ email }] : [] });
+    const debt = { tipo: "rec", origem: "PEDIDO", pessoaId, userId: "eva", valor: 120, valorAberto: 120 } as const;
+    const titles = boss.records(ContasSchema);
+    titles.create({ ...debt, situacao: "PENDENTE", vencimento: day("2027-03-10") });
+    if (paidLately)
+      titles.create({
+        ...debt,
+        situacao: "QUITADO",
+        valorAberto: 0,
+        vencimento: day("2027-02-10"),
+        ultimoPagamentoEm: paidLately,
+      });
+  };
+  owe("Firma parada");
+  owe("Firma com e-mail", "firma@x.example");
+  owe("Firma atrasada", "", day("2027-02-20"));
+  const due = unheardCredit(boss, day("2027-03-22"), day("2027-03-29"));
+  expect(due.map(({ unpaid }) => unpaid).toSorted()).toEqual([0, 120_00]);
 });

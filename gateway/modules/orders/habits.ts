@@ -76,6 +76,13 @@ const habits = {
     of: "do recebido",
     percent: 2,
   },
+  // Customers who have neither e-mail nor telephone may never have bought it.
+  unheard: {
+    what: "Vendas a prazo de que os clientes talvez não saibam, e que duas semanas depois do vencimento ninguém pagou",
+    of: "dessas vendas",
+    percent: 20,
+    alone: 70,
+  },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },
 } satisfies Record<string, Habit>;
 

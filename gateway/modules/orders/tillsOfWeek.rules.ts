@@ -17,6 +17,7 @@ import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { unheardCredit } from "../titles/shared/unheardCredit.ts";
 import { ExtraCash } from "./extraCash.ts";
 import { GivenSales } from "./givenSales.ts";
 import { Habits } from "./habits.ts";
@@ -344,6 +345,8 @@ joinWeek({
     for (const { userId, cents } of copiesIn(context, from, until)) habits.add("copied", typistOf(userId), cents);
     for (const [id, cents] of stillOpen(context, from, until)) habits.add("open", nameOf(id), cents, cents);
     addMerged(context, habits, nameOf, from, until);
+    for (const { userId, due, unpaid } of unheardCredit(context, from, until))
+      habits.add("unheard", typistOf(userId), unpaid, due);
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = bookedIn(context, from, until);
     for (const [visit, { name, sold }] of served) habits.add("left", name, (booked.get(visit) ?? 0) - sold);
