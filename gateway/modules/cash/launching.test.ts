@@ -979,6 +979,21 @@ it("a wage pays no commission that was earned after it, also in a company's firs
   expect([await launched(bank, -1900, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
 });
 
+it("a seller's commissions are found in his wage, though his bank calls him otherwise", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Beto Ramalhete" });
+  const earned = [310.4, 153.61].map((valor) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(3)), pessoaId, pessoaNome };
+    return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [line])[0]!.id!;
+  });
+  await bank.says([2, -1800, "PIX ENVIADO ROBERTO RAMALHETE"], [1, -2264.01, "PIX ENVIADO ROBERTO RAMALHETE"]);
+  expect(await launched(bank, -1800)).toBe("done");
+  expect(await launched(bank, -2264.01)).toMatch(
+    /464,01 em aberto em 2 comissões\. Os outros R\$.1\.800,00 são lançados/,
+  );
+  expect([await launched(bank, -2264.01, "SIM"), ...earned.map(isPaid)]).toEqual(["done", true, true]);
+});
+
 it("an instalment of which the card company pays a cent more or less is proposed, and nothing of it stays open", async () => {
   const bank = makeBank();
   const due = { tipoPagamento: "CARTAO CREDITO", vencimento: startOf(ago(0)) };

@@ -5,10 +5,12 @@ import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { CREDIT, oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
@@ -139,14 +141,17 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
   };
 }
 
-/** The day of the sale that brought a commission, which may be due weeks later. */
-const earnedOn = ({ title, due }: Invoice): Day => [dayOf(title!.createdAt ?? due!), dayOf(due!)].toSorted()[0]!;
+/** The day of the sale that brought a commission, which may be due weeks later, and be made anew once the sale's payment is put right. */
+export function earnedOn(context: Context, { title, due }: Invoice): Day {
+  const sold = orders(context).find(title!.origemId ?? "")?.dataHoraFechamento;
+  return [dayOf(sold ?? title!.createdAt ?? due!), dayOf(due!)].toSorted()[0]!;
+}
 
 /** What comes to an amount: all commissions until some day, perhaps with other debts, such as a wage; or else any of these. */
-function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | undefined {
+function settledBy({ context, paid }: Asked, open: readonly Invoice[]): readonly Invoice[] | undefined {
   const isCommission = ({ title }: Invoice) => title?.origem === COMMISSION;
   const others = open.filter((one) => !isCommission(one));
-  const byDay = Map.groupBy(open.filter(isCommission), earnedOn);
+  const byDay = Map.groupBy(open.filter(isCommission), (one) => earnedOn(context, one));
   const days = [...byDay.keys()].toSorted().map((day) => byDay.get(day)!);
   for (const place of days.keys()) {
     const earned = days.slice(0, place + 1).flat();
@@ -159,9 +164,9 @@ function settledBy(paid: Cents, open: readonly Invoice[]): readonly Invoice[] | 
 
 /** Bills of whom the line names that come to just this amount, also without a discount, or without the fine and interest that many leave out. */
 export const ownBills: Recogniser = (asked) => {
-  const { invoices, paid } = asked;
+  const { invoices } = asked;
   const ways = [invoices, invoices.map(inFull), invoices.map(withoutFine)];
-  const fitting = ways.map((way) => settledBy(paid, way)).find((bills) => bills?.length);
+  const fitting = ways.map((way) => settledBy(asked, way)).find((bills) => bills?.length);
   if (!fitting) return undefined;
   const whole = earliestOf(fitting, invoices);
   const same = paysWhole(asked, whole);
@@ -222,11 +227,12 @@ export const priceOfReturned: Recogniser = (asked) => {
  * Who is paid his commissions with something else, such as a wage, gets those of the months that are over. Where none of these is open, it may be
  * what he has earned by the line's day.
  */
-export function ofMonthsOver({ line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
+export function ofMonthsOver({ context, line }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const monthOf = (day = "") => dayOf(day).slice(0, 7);
   const earned = open.filter(({ title }) => title?.origem === COMMISSION);
-  const latest = earned.filter((one) => monthOf(earnedOn(one)) >= monthOf(line.data));
-  const later = latest.length < earned.length ? latest : latest.filter((one) => earnedOn(one) > dayOf(line.data!));
+  const latest = earned.filter((one) => monthOf(earnedOn(context, one)) >= monthOf(line.data));
+  const later =
+    latest.length < earned.length ? latest : latest.filter((one) => earnedOn(context, one) > dayOf(line.data!));
   return open.filter((one) => !later.includes(one));
 }
 

@@ -10,6 +10,7 @@ import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
+import { ofNicknamed } from "./nicknamed.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
@@ -82,6 +83,7 @@ const outgoing: Weighed = [
   [1, billWithReturned],
   [1, ownBills],
   [2, ofReturn],
+  [2, ofNicknamed],
   [2, cashByBank],
   [8, cashGoesBack],
   [8, ofLetter],
