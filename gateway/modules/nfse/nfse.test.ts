@@ -1397,10 +1397,16 @@ describe("by themselves", () => {
     expect(await issued("2026-12-11")).toBeFalsy();
     vi.setSystemTime(new Date("2026-12-14T15:00:00Z"));
     const [debt] = debtsOfSale(admin, billed);
+    const early = { descontoDiaPercentual: 4, vencimento: "2026-12-21T15:00:00Z" };
+    await ask("PUT", `/contas/${debt!.id}`, { contas: early, updateMask: { paths: Object.keys(early) } });
     await ask("POST", "/contas/add-pagamento", {
-      ...{ id: debt!.id, tipo: "rec", pagamento: { formaPagamentoId: "notes-cash", valor: 150 } },
+      ...{ id: debt!.id, tipo: "rec" },
+      pagamento: { formaPagamentoId: "notes-cash", valor: 144 },
     });
     expect(await issued("2026-12-15")).toBe("2026-12-14");
+    // The note tells what the customer has paid in the end.
+    const { nfseId } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
+    expect(await read(nfseId!)).toMatchObject({ total: 150, descontoCondicional: 6, impostos: { valorLiquido: 144 } });
     vi.setSystemTime(moment);
   });
 

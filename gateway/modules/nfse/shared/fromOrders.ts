@@ -20,7 +20,7 @@ import { documentLabel, documentType, referenceTo } from "../../../../src/module
 import { isLeftFromBefore } from "../../../../src/modules/nfse/shared/rules.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
-import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
+import { asCharged, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -31,6 +31,7 @@ import { customerNow } from "../../orders/shared/customerNow.ts";
 import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
+import { debtsOfSale } from "../../orders/shared/saleTitles.ts";
 import { issueNote } from "./emission.ts";
 import {
   changeNote,
@@ -221,6 +222,15 @@ function withOneCode(context: Context, note: NfseJson): NfseJson {
   return others.length && mayChange(note) ? keepNote(context, computed(context, { ...note, servicos: own })) : note;
 }
 
+/** What the customer was let off because he paid his debts of these sales early. Parents deduct from their tax what they have really paid. */
+const givenForPaying = (context: Context, sales: readonly PedidoJson[]): number =>
+  sum(
+    sales
+      .flatMap((order) => debtsOfSale(context, { pagamentos: order.pagamentos?.filter(isEffective) }))
+      .flatMap(({ pagamentos = [] }) => pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"))
+      .map(({ valorDesconto }) => valorDesconto),
+  );
+
 /**
  * The sales' notes, one for each service code: existing ones, and new ones for the rest. The caller must have checked that the user may see the
  * sales.
@@ -261,8 +271,11 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     const [first] = sales;
     const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
-    const made = byCode(due).map((servicos) =>
+    const groups = byCode(due);
+    const descontoCondicional = living.length || groups.length > 1 ? 0 : givenForPaying(context, sales);
+    const made = groups.map((servicos) =>
       makeNote(context, {
+        ...(descontoCondicional && { descontoCondicional }),
         ...(dataCompetencia && { dataCompetencia }),
         ...whereBefore({ servicos }, [...standingOf(context, monthBefore ? [monthBefore] : []), ...living]),
         tomador,
