@@ -39,7 +39,7 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
     for (let slip = 0; slip < 3; slip++) others.add("cancelled", "Ivo", 189_80);
     for (const name of ["Ana", "Ivo"]) others.add("cancelled", name, 0, 5_000_00);
     expect(others.lines(boss, () => {})).toEqual([
-      expect.stringMatching(/^Vendas canceladas logo depois de digitadas: Ana/),
+      expect.stringMatching(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Ana/),
     ]);
   }
 });
@@ -74,10 +74,18 @@ it("what leaves a sale once a part of it was paid counts as if all were cash: th
     const product = { ...pedido.produtos![0], quantidade: 1 };
     await post(gil, `/pedidos/${pedido.id}/produtos/${product.id}`, { product }, "PUT");
   }
+  // Nor does anybody miss what was taken out of a sale that stays open and empty.
+  for (let hour = 0; hour < 5; hour++) {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(gil, "/pedidos", { pedido: { tipo: "ped", produtos } });
+    await post(gil, `/pedidos/${pedido.id}/produtos/${pedido.produtos![0]!.id}`, {}, "DELETE");
+  }
   vi.setSystemTime(start + 6 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
-  expect(inboxOf(boss, "loja.admin").at(-1)?.body).toMatch(/^Itens tirados de vendas pagas em dinheiro, .*: Gil /m);
+  const word = inboxOf(boss, "loja.admin").at(-1)?.body;
+  expect(word).toMatch(/^Itens tirados de vendas pagas em dinheiro, .*: Gil /m);
+  expect(word).toMatch(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Gil R\$\s3\.445,00 /m);
 });
 
 it("whose customers pay less in cash than by card is named only once that is more than before", () => {
@@ -176,7 +184,7 @@ it("who is alone at the till is held against a fixed part, and what is too seldo
   };
   expect(linesOf(0, 6, { Tina: 20_000_00 })).toEqual([]);
   expect(linesOf(10, 6, { Tina: 8_000_00 })).toEqual([
-    "Vendas canceladas logo depois de digitadas: Tina R$ 600,00 (8% do vendido)",
+    "Vendas canceladas ou esvaziadas logo depois de digitadas: Tina R$ 600,00 (8% do vendido)",
   ]);
   const both = { Tina: 2_000_00, Ugo: 2_000_00 };
   expect([20, 21, 22].flatMap((week) => linesOf(week, 3, both))).toEqual([

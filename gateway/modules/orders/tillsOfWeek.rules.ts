@@ -184,10 +184,10 @@ function addCancelled(context: Context, habits: Habits, from: string, until: str
   }
 }
 
-/** Of a repair that still asks for so small a part of what has left it, nothing more will be paid: it may stay open for ever. */
+/** Of a sale that still asks for so small a part of what has left it, nothing more will be paid: it may stay open for ever. */
 const HARDLY_ANYTHING = 0.1;
 
-/** What repairs asked for that were emptied this week, and neither cancelled nor closed. */
+/** What sales asked for that were emptied this week, and neither cancelled nor closed: nobody misses anything in an empty one. */
 function addEmptied(
   context: Context,
   habits: Habits,
@@ -196,15 +196,17 @@ function addEmptied(
   until: string,
 ): void {
   const open = orders(context).parts(members, {
-    match: { tipo: "os", situacao: "PENDENTE" },
+    match: { tipo: SALES, situacao: "PENDENTE" },
     conditions: [{ fieldName: "updatedAt", operator: "GTE", value: from }],
   });
   for (const sale of open) {
     const { em = "" } = sale.totalVisto ?? {};
-    if (em < from || em >= until || !isRepair(sale)) continue;
+    if (em < from || em >= until) continue;
     const gone = goneFrom(sale);
     const isEmpty = toCents(sale.valorTotal) < HARDLY_ANYTHING * addCents(gone.map(([, cents]) => cents));
-    if (isEmpty) for (const [id, cents] of gone) habits.add("repairs", nameOf(id), cents, cents);
+    for (const [id, cents] of isEmpty ? gone : [])
+      if (isRepair(sale)) habits.add("repairs", nameOf(id), cents, cents);
+      else habits.add("cancelled", nameOf(id), cents);
   }
 }
 
