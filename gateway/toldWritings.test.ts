@@ -101,7 +101,9 @@ it("whoever tells customers to pay into an account that isn't the company's stan
   expect(toldOf("Nadir")).toEqual([]);
   await write("São R$ 350,00. Pode fazer o Pix na chave 31 95555-1111", "rita@x.example");
   await write(`Pix copia e cola: ${codeOf("+5531955551111")}`, "joana@x.example");
-  expect(toldOf("Nadir")).toEqual(["Nadir pediu pagamento em 31955551111 a 2 clientes hoje"]);
+  // Tags within the words hide nothing of what their reader sees.
+  await write("<p>Faça o P<b>i</b>x na chave 31955<i>551111</i></p>", "davi@x.example");
+  expect(toldOf("Nadir")).toEqual(["Nadir pediu pagamento em 31955551111 a 3 clientes hoje"]);
 });
 
 it("a number that somebody types into the documents of many customers counts as written to them", async () => {

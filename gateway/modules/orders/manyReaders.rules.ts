@@ -25,12 +25,11 @@ import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb
 import { WidgetConfigSchema } from "#schema/supportcenter/widget/widget_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { asUser } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, members } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
-import { contactsIn, directs, ownContacts, textsIn } from "./shared/payees.ts";
+import { contactsIn, directs, ownContacts, shownText, textsIn } from "./shared/payees.ts";
 
 /** With the members that lead customers somewhere by themselves. */
 const kinds = new Map<string, string[]>([
@@ -76,16 +75,6 @@ const changed = defineEvent({
   group: "marketing",
   permission,
 });
-
-/** "Pague <a href="https://…">aqui</a>" */
-const LINKED = /<a\b[^<>]*?\bhref\s*=\s*["']?([^"'<>\s]+)[^<>]*>([^<]*)/gi;
-/** Longer than any mail that is read to its end. */
-const MOST_READ = 300_000;
-const shownText = (whole: string): string => {
-  const text = whole.slice(0, MOST_READ);
-  const shown = text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text;
-  return shown.normalize("NFKC").replace(/\p{Cf}/gu, "");
-};
 
 const PLAIN_LINK = /(?:https?:|www\.)[^\s"'<>]*/gi;
 /** "5% no Pix! Siga a loja em https://…" only sells. */

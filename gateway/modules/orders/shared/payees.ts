@@ -6,6 +6,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
+import { plainTextOf } from "../../../../src/modules/messages/shared/plainText.ts";
 import { namesContact } from "../../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../../core/context.ts";
 import { unpunctuated } from "../../../core/filter.ts";
@@ -39,6 +40,17 @@ const NUMBERED =
 const LINK = /(?:https?:\/\/|www\.)(?:www\.)?([\w.-]{1,253})[^\s"'<>]*/gi;
 const DOMAIN = /[a-z\d-]+(?:\.[a-z\d-]+)+/g;
 const DAY = /\b[0-3]?\d\/[01]?\d\/(20)?\d\d\b/g;
+
+/** "Pague <a href="https://…">aqui</a>" */
+const LINKED = /<a\b[^<>]*?\bhref\s*=\s*["']?([^"'<>\s]+)[^<>]*>([^<]*)/gi;
+/** Longer than any mail that is read to its end. */
+const MOST_READ = 300_000;
+/** What its reader sees of a text that may have markup, which could hide a key by tags within it. */
+export const shownText = (whole: string): string => {
+  const text = whole.slice(0, MOST_READ);
+  const shown = text.includes("<") ? plainTextOf(text.replace(LINKED, "$2 $1 ")) : text;
+  return shown.normalize("NFKC").replace(/\p{Cf}/gu, "");
+};
 
 /** As a reader sees it, without signs that have no width, and without what only reads like an account or its key. */
 const plain = (text: string): string =>

@@ -7,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { countOfDay, shorten } from "../../../core/dayNotices.ts";
 import { unpunctuated } from "../../../core/filter.ts";
 import { defineEvent } from "../../../core/notifications.ts";
-import { contactsIn, ownContacts, saysWhereToPay } from "./payees.ts";
+import { contactsIn, ownContacts, saysWhereToPay, shownText } from "./payees.ts";
 
 const permission = "sistema.usuario.altera";
 const event = defineEvent({
@@ -29,7 +29,7 @@ const isBoleto = (key: string): boolean => /^\d{15,}$/.test(key);
 
 export function tellToldToPay(context: Context, written: string, to: readonly string[]): void {
   if (!context.caller.user || context.can(permission)) return;
-  const text = written.replaceAll(PIX_CODE, (code) => ` ${keyIn(code)} `);
+  const text = shownText(written).replaceAll(PIX_CODE, (code) => ` ${keyIn(code)} `);
   if (!saysWhereToPay(text)) return;
   const { keys, links } = contactsIn(text);
   const [readers, isOwn] = [unpunctuated(to.join(" ")), ownContacts(context)];
