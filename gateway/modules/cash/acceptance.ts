@@ -161,9 +161,13 @@ function correctorOf(context: Context, { id = "", numero, operadorNome, turnoId 
 }
 type Correct = ReturnType<typeof correctorOf>;
 
-const explained = (one: FechamentoCaixaJson, descricao: string): FechamentoCaixaJson["explicacoes"] => [
+const explained = (
+  one: FechamentoCaixaJson,
+  descricao: string,
+  amount = cashFound(one),
+): FechamentoCaixaJson["explicacoes"] => [
   ...(one.explicacoes ?? []),
-  { modalidade: "DINHEIRO", valor: fromCents(cashFound(one)), descricao },
+  { modalidade: "DINHEIRO", valor: fromCents(amount), descricao },
 ];
 
 /** Makes the books match the count; answers what is missing that has been nowhere else. */
@@ -230,13 +234,19 @@ function lossOf(context: Context, { id }: FechamentoCaixaJson): MovimentoCaixaJs
   return toCents(booked?.valor) < 0 ? booked : undefined;
 }
 
-/** Cash that a closing had found or lacked has turned out: it is no loss, if somebody has booked it as one, and needs no explanation any more. */
-function clearUp(context: Context, closing: FechamentoCaixaJson, why: string, whereItWas: string): void {
+/** Cash that a closing had found or lacked is explained: it is no loss, if somebody has booked it as one. */
+function clearUp(
+  context: Context,
+  closing: FechamentoCaixaJson,
+  why: string,
+  whereItWas: string,
+  amount = cashFound(closing),
+): void {
   const loss = lossOf(context, closing);
   if (loss)
     postMovement(context, {
       ...pick(loss, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
-      amount: -toCents(loss.valor),
+      amount: -amount,
       source: "ACERTO",
       sourceId: closing.id!,
       key: `${closing.id}:${OTHER_KIND}:passado`,
@@ -247,8 +257,8 @@ function clearUp(context: Context, closing: FechamentoCaixaJson, why: string, wh
     });
   closings(context).update(closing.id!, {
     ...closing,
-    explicacoes: explained(closing, why),
-    ...(loss && { faltaLancada: fromCents(toCents(closing.faltaLancada) + toCents(loss.valor)) }),
+    explicacoes: explained(closing, why, amount),
+    ...(loss && { faltaLancada: fromCents(toCents(closing.faltaLancada) + amount) }),
   });
 }
 
@@ -267,7 +277,10 @@ function evenOut(context: Context, closing: FechamentoCaixaJson, other: Fechamen
   clearUp(context, other, passedTo(isSame, closing), isSame ? "foi contado errado" : "estava em outro caixa");
 }
 
-/** Accepted counts of the drawer that have lacked just so much within the last week, one of them or all together. */
+/**
+ * Accepted counts of the drawer that have lacked just so much within the last week, one of them or all together. Of what a colleague was paid
+ * elsewhere, he may have spent a part, such as on fuel.
+ */
 function thatLacked(
   context: Context,
   { dataHoraFinal = "", turnoId }: FechamentoCaixaJson,
@@ -279,7 +292,10 @@ function thatLacked(
     .list({ match: { situacao: "ACEITO" }, conditions: between("dataHoraFinal", since, dataHoraFinal) })
     .filter((one) => cashFound(one) < 0 && !one.explicacoes?.length && drawerOfTurn(context, one.turnoId) === drawer);
   const isAll = (some: FechamentoCaixaJson[]) => -addCents(some.map(cashFound)) === amount;
-  return [...lacking.map((one) => [one]), lacking].find(isAll) ?? [];
+  const isElsewhere = (one: FechamentoCaixaJson) =>
+    -cashFound(one) >= amount &&
+    toCents(sum((one.entradasDeOutros ?? []).map(({ valor }) => Number(valor)))) >= -cashFound(one);
+  return [...lacking.map((one) => [one]), lacking].find(isAll) ?? lacking.filter(isElsewhere).slice(-1);
 }
 
 /**
@@ -306,8 +322,10 @@ function settleHandedIn(context: Context, closing: FechamentoCaixaJson): void {
       tipoPagamento: UNBOOKED,
       descricao: `Dinheiro que faltava no caixa, entregue até o fechamento nº ${closing.numero}`,
     });
-    for (const one of lacked)
-      clearUp(context, one, `entregues até o fechamento nº ${closing.numero}`, "foi entregue depois");
+    for (const one of lacked) {
+      const part = Math.max(cashFound(one), -amount);
+      clearUp(context, one, `entregues até o fechamento nº ${closing.numero}`, "foi entregue depois", part);
+    }
   }
 }
 

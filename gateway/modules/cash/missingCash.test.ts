@@ -44,10 +44,11 @@ it.each([
   ["it was entered as change", "supply", true, [142]],
   ["it was entered as change, for what nobody had called a loss", "supply", false, [142]],
   ["of three days", "supply", true, [142, 0, 218]],
+  ["less the fuel that he has paid", "opening", true, [142], 30],
 ])(
   "none of what a technician was paid at customers' homes, and hands in later: %s",
-  async (_, way, lancaFalta, days) => {
-    const shop = makeShop(`road${way}${lancaFalta}${days.length}`);
+  async (_, way, lancaFalta, days, spent = 0) => {
+    const shop = makeShop(`road${way}${lancaFalta}${days.length}${spent}`);
     const count = async (opening: number, dinheiro: number, paid = 0, handed = 0) => {
       await shop.open("lia", opening);
       if (paid) shop.sell("rui", paid);
@@ -59,11 +60,10 @@ it.each([
     };
     const first = await count(100, 100, days[0]);
     for (const paid of days.slice(1)) await count(100, 100, paid);
-    const all = days.reduce((total, one) => total + one, 0);
+    const all = days.reduce((total, one) => total + one, -spent);
     await (way === "opening" ? count(100 + all, 100 + all) : count(100, 100 + all, 0, all));
-    const corrected = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO" } });
-    const result = corrected.flatMap(({ planoContaId, valor }) => (planoContaId ? toCents(valor) : []));
-    expect(result.reduce((total, one) => total + one, 0)).toBe(0);
+    const corrected = shop.people.ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO" } });
+    expect(corrected + spent).toBe(0);
     expect([shop.inSales(), shop.inSales("OUTROS")]).toEqual([100 + all, 0]);
     expect(closingNotes(await shop.closing(first.id)).map(plain)).toContainEqual(
       expect.stringMatching("entregues até o fechamento"),
