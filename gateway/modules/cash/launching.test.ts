@@ -2153,3 +2153,79 @@ it("commissions that were paid as they were open on some day are found, though s
   await bank.says([26, -99.3, "PIX ENVIADO IVO MAROLA"]);
   expect(await launched(bank, -99.3)).toMatch(/93,00 em aberto .*6,30 são de vendas que voltaram depois/);
 });
+
+it("cash that was taken out on two days and paid in at once leaves the till no second time", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  await shop.call(ana, "POST", "/fechamento-caixa/suprimento", { valor: 900 });
+  for (const valor of [310, 485])
+    await shop.call(ana, "POST", "/fechamento-caixa/sangria", { valor, motivo: "Depósito" });
+  const inTill = balanceOf(ana, till);
+  await bank.says([0, 795, "DEPOSITO EM DINHEIRO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/795,00 saíram do caixa em/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 795_00]);
+  await bank.drops(line!);
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
+});
+
+it("a cheque without funds is owed again, though only the bank had told that it was one", async () => {
+  const bank = makeBank();
+  const debt = owe("rec", "Marcenaria Ipê", 512.35);
+  await bank.says([4, 512.35, "DEPOSITO CHEQUE"]);
+  expect([await launched(bank, 512.35, "SIM"), isPaid(debt)]).toEqual(["done", true]);
+  await bank.says([1, -512.35, "CHEQUE DEVOLVIDO MOTIVO 11"]);
+  expect(await launched(bank, -512.35)).toMatch(/Marcenaria Ipê .* voltam agora: a conta fica de novo em aberto/);
+  expect([await launched(bank, -512.35, "SIM"), isPaid(debt)]).toEqual(["done", false]);
+});
+
+it("what a supplier has got twice is his debt, and his bill stays paid when he sends it back", async () => {
+  const bank = makeBank();
+  const known = moneyFaults(ana);
+  const bill = owe("pag", "Embalagens Jatobá", 733.21);
+  const claims = () =>
+    titles(ana).list({ match: { tipo: "rec", pessoaNome: "Embalagens Jatobá", situacao: "PENDENTE" } });
+  await bank.says([9, -733.21, "PIX ENVIADO EMBALAGENS JATOBA"], [6, -733.21, "PIX ENVIADO EMBALAGENS JATOBA"]);
+  expect([await launched(bank, -733.21, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+  expect(await launched(bank, -733.21)).toMatch(/já recebeu .*733,21 .*: foi pago duas vezes/);
+  expect([await launched(bank, -733.21, "SIM"), claims().length]).toEqual(["done", 1]);
+  const twice = (await bank.lines("CONCILIADO")).find(({ contrapartida }) => contrapartida?.startsWith("Pago duas"))!;
+  await bank.drops(twice);
+  expect(claims()).toEqual([]);
+  await bank.call("desconciliar", { lancamentoIds: [twice.id] });
+  expect(await launched(bank, -733.21, "SIM")).toBe("done");
+  await bank.says([2, 733.21, "PIX RECEBIDO EMBALAGENS JATOBA"]);
+  expect(await launched(bank, 733.21, "SIM")).toBe("done");
+  expect([claims(), isPaid(bill), bank.balance()]).toEqual([[], true, -733_21]);
+  expect(moneyFaults(ana)).toEqual(known);
+});
+
+it.each([
+  [100, /13,00 a mais/],
+  [86, /1,00 a menos/],
+])("a sale of 87.00 for which somebody has sent %d is there once", async (sent, told) => {
+  const bank = makeBank();
+  bank.books(3, 87, { tipoPagamento: "PIX", descricao: "Pedido Nº 9: Pix" });
+  await bank.says([3, sent, "PIX RECEBIDO CLAUDIA REZENDE"]);
+  expect(await launched(bank, sent)).toMatch(told);
+  expect([await launched(bank, sent, "SIM"), bank.balance()]).toEqual(["done", sent * 100]);
+});
+
+it("money between accounts of the company that the bank tells by the company's own name is no expense", async () => {
+  const bank = makeBank();
+  const org = ana.orgs.get(ana.orgId);
+  ana.orgs.update(ana.orgId, { ...org, name: "Floricultura Manacá Ltda" });
+  await bank.says([2, -4321, "PIX ENVIADO FLORICULTURA MANACA"]);
+  expect(await launched(bank, -4321)).toMatch(/4\.321,00 parecem ir para ".+", outra conta da empresa/);
+  expect([await launched(bank, -4321, "SIM"), bank.balance()]).toEqual(["done", -4321_00]);
+  ana.orgs.update(ana.orgId, org);
+});
+
+it("a company that keeps a tax of what it owes leaves nothing open", async () => {
+  const bank = makeBank();
+  const debt = owe("rec", "Construtora Angico", 3456.78);
+  await bank.says([1, 3283.94, "PIX RECEBIDO CONSTRUTORA ANGICO"]);
+  expect(await launched(bank, 3283.94)).toMatch(/sem .*172,84 de impostos retidos/);
+  expect([await launched(bank, 3283.94, "SIM"), isPaid(debt)]).toEqual(["done", true]);
+});

@@ -9,11 +9,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays, dayInMonth, toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
+import { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { reais } from "../paper.ts";
 import { cents } from "../sales.ts";
 import type { Choice } from "../story.ts";
-import type { Town } from "../town.ts";
+import { ORG, type Town } from "../town.ts";
+import { OWN, somethingEveryday } from "./everyday.ts";
 import { banks, drawCompany, drawPerson, plain, type Bank, type Named } from "./names.ts";
 import { buyGoods, cardSaleComesBack, cashGoesBackByPix, payInCashToo, payOnceMore } from "./troubles.ts";
 
@@ -78,6 +80,8 @@ export interface Line {
   words: readonly string[];
   /** What else it has to tell. */
   must?: string;
+  /** What tells that it is right as well, such as that the money has come back by a line below. */
+  mayBe?: string;
 }
 
 /** How people tell a debt or money from others, and whose it is. */
@@ -108,6 +112,7 @@ export class Company {
   readonly looks = new Map<string, Looks>();
   readonly town: Town;
   readonly choice: Choice;
+  private readonly everyday: Choice;
   private readonly plans = new Map<Day, (() => Promise<void>)[]>();
   readonly ids = new Map<Named, string>();
   /** Whether Ana also says whose money it is when she books a line. */
@@ -127,11 +132,13 @@ export class Company {
   /** Whether the bank credits boletos on the day on which they are paid. */
   private readonly isCreditedAtOnce: boolean;
   cash = 0;
-  private savings = "";
-  private readonly methods = new Map<string, string>();
+  savings = "";
+  readonly methods = new Map<string, string>();
 
-  constructor(town: Town, choice: Choice) {
+  /** `everyday`: draws what is drawn beside all else, so that the rest stays as it is. */
+  constructor(town: Town, choice: Choice, everyday: Choice) {
     this.town = town;
+    this.everyday = everyday;
     this.choice = choice;
     this.trade = choice.one(Object.keys(trades) as (keyof typeof trades)[]);
     this.bank = choice.one(banks);
@@ -206,6 +213,8 @@ export class Company {
     });
     this.savings = caixa.id!;
     this.names.push(ACQUIRER, "Poupança");
+    const { orgs } = new Context(this.town.store);
+    orgs.update(ORG, { ...orgs.get(ORG), name: OWN.name });
     await this.beginBills();
     if (trades[this.trade].fees) await this.beginFees(trades[this.trade].fees);
     for (let day = today(), last = addDays(day, days); day <= last; day = addDays(day, 1)) {
@@ -229,6 +238,7 @@ export class Company {
     if (this.trade === "clothes" && this.isOneIn(15)) await buyGoods(this);
     if (this.isOneIn(6)) await this.carryCash();
     if (this.isOneIn(4)) this.news();
+    await somethingEveryday(this, this.everyday);
   }
 
   private async sell(way: string, price: number): Promise<void> {
@@ -482,7 +492,7 @@ export class Company {
       }
   }
 
-  private async owe(tipo: "rec" | "pag", who: Named, descricao: string, amount: number, due: Day): Promise<string> {
+  async owe(tipo: "rec" | "pag", who: Named, descricao: string, amount: number, due: Day): Promise<string> {
     const person = await this.personOf(who);
     const { contas } = await this.call<{ contas: ContasJson }>("/contas", {
       contas: { tipo, descricao, valor: amount / 100, vencimento: `${due}T03:00:00Z`, ...person },

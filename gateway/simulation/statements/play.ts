@@ -26,7 +26,7 @@ export async function play(seed: number, lasting = DAYS): Promise<Played[]> {
   const town = await openTown();
   try {
     const choice = choiceOf(seed);
-    const company = new Company(town, choice);
+    const company = new Company(town, choice, choiceOf(seed + 0.5));
     const every = choice.one([7, 14, 30]);
     const read: Read[] = [];
     let told = 0;

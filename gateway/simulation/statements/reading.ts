@@ -35,7 +35,7 @@ export interface Read {
 }
 
 /** What is open or lies elsewhere, and what stands in the bank's account: how much it is, and how people tell it from others. */
-type Seen = Map<string, Looks & { cents: number; isAccount?: boolean }>;
+type Seen = Map<string, Looks & { cents: number; isAccount?: boolean; wasOpen?: boolean }>;
 
 async function look(company: Company): Promise<Seen> {
   const { town } = company;
@@ -47,6 +47,7 @@ async function look(company: Company): Promise<Seen> {
       cents: cents(divida),
       looks: `${pessoaNome} ${divida} ${vencimento.slice(0, 10)}`,
       who: pessoaNome,
+      wasOpen: company.looks.has(id),
     });
   for (const { id = "", divida, pessoa } of await town.list<PedidoJson>("/pedidos/list", { situacao: "PENDENTE" }))
     seen.set(id, { cents: cents(divida), looks: `order ${pessoa?.nome} ${divida}`, who: pessoa?.nome });
@@ -97,10 +98,12 @@ function faultOf(
       .join(", ") || "new";
   const whoseOf = (ids: Iterable<string>) =>
     [...new Set([...ids].map((id) => looks.get(id)?.who ?? id))].toSorted().join();
-  const moreOf = (id: string) => (after.get(id)?.cents ?? 0) - before.get(id)!.cents;
-  const changed = [...before.keys()].filter((id) => moreOf(id));
+  const moreOf = (id: string) => (after.get(id)?.cents ?? 0) - (before.get(id)?.cents ?? 0);
+  // Some debts are open again.
+  const again = [...after].flatMap(([id, { wasOpen }]) => (wasOpen && !before.has(id) ? id : []));
+  const changed = [...before.keys(), ...again].filter((id) => moreOf(id));
   const known = stored.flatMap(movementsOf).filter((id) => before.has(id));
-  const own = new Set([...known, ...changed.filter((id) => !before.get(id)!.isAccount)]);
+  const own = new Set([...known, ...changed.filter((id) => !before.get(id)?.isAccount)]);
   // What pays a debt also moves it from one account to another, and fees are booked in one.
   const come = lines.reduce((sum, line) => sum + line.cents, 0);
   const made = own.size ? own : changed.filter((id) => moreOf(id) === -come);
@@ -110,9 +113,10 @@ function faultOf(
 }
 
 /** Whether a text tells of the line's own people and things, and of no others. What names nobody is trusted where it only proposes. */
-function isAbout({ names }: Company, { is, words, must = "" }: Line, text: string, isProposal = false): boolean {
+function isAbout({ names }: Company, { is, words, must = "", mayBe }: Line, text: string, isProposal = false): boolean {
   const others = words.reduce((left, word) => left.replaceAll(word, ""), text);
-  if (!is.length || !text.includes(must) || names.some((name) => others.includes(name))) return false;
+  if (mayBe && text.includes(mayBe)) return true;
+  if (!(is.length || must) || !text.includes(must) || names.some((name) => others.includes(name))) return false;
   return isProposal || words.some((word) => text.toLowerCase().includes(word.toLowerCase()));
 }
 
@@ -141,10 +145,15 @@ async function launch(company: Company, line: Line, id: string, talk: string[]):
 
 function outcomeOf(line: Line, fault: Fault | undefined, talk: readonly string[]): Read["outcome"] {
   const isFirst = !talk.length || talk[0]!.startsWith("yes");
+  const isAgreed = talk.some((one) => one.startsWith("yes"));
+  // Such as money that only comes back.
+  if (!line.is.length && line.must && !isAgreed)
+    return talk.length ? "booked as new though it was open" : "BOOKED AS NEW WITHOUT A QUESTION";
+  if (!line.is.length && isAgreed && !fault) return isFirst ? "right, proposed first" : "right, after wrong proposals";
   if (!fault && !line.is.length) return talk.length ? "new, after wrong proposals" : "new, and booked so";
   if (!fault) return isFirst ? "right, proposed first" : "right, after wrong proposals";
   if (!talk.length) return "BOOKED AS NEW WITHOUT A QUESTION";
-  if (!talk.some((one) => one.startsWith("yes"))) return "booked as new though it was open";
+  if (!isAgreed) return "booked as new though it was open";
   return fault.isHis ? "paid on another debt of the same person" : "paid on a wrong debt";
 }
 

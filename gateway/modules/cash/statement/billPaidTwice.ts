@@ -22,7 +22,8 @@ export const billPaidTwice: Recogniser = (asked) => {
   const { context, line, told, paid } = asked;
   const paidAlike = standingAround(context, line, { valor: line.valor, source: "TITULO" }, AGAIN_DAYS);
   const named = ofSender(context, told, paidAlike, ({ pessoaNome }) => pessoaNome);
-  const isUnnamed = isBoleto(told.descricao) && namesNobody(told.descricao ?? "") && paid % 50_00 !== 0;
+  // Round amounts go by Pix to many.
+  const isUnnamed = namesNobody(told.descricao ?? "") && paid % (isBoleto(told.descricao) ? 50_00 : 10_00) !== 0;
   for (const before of named.length || !isUnnamed ? named : paidAlike) {
     const bill = titles(context).find(before.sourceId ?? "");
     if (!bill?.pessoaId || !isOnce(bill) || toCents(bill.valor) > paid) continue;

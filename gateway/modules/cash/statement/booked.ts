@@ -3,14 +3,14 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { around } from "../shared/balances.ts";
-import { BANK_FEES } from "../shared/standardChart.ts";
+import { BANK_FEES, TILL_SURPLUS } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
@@ -20,7 +20,7 @@ import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
-import { ofSender } from "./people.ts";
+import { namesSomebody, ofSender } from "./people.ts";
 import { isNamedIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { groupsWith, openBeside } from "./groupsAround.ts";
@@ -85,6 +85,8 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
     .list({ match: { caixa: caixaId, valor }, conditions: around([data], AGAIN_DAYS) })
     .find(
       (movement) =>
+        // What a line had brought by mistake was never there.
+        movement.source !== "EXTRATO" &&
         (movement.reversedById ? mayStand(context, movement) : movement.reversesId) &&
         isNamedIn(line.descricao, movement.pessoaNome) &&
         !linesOf(context, movement).length,
@@ -193,6 +195,46 @@ export const inSumElsewhere: Recogniser = (asked) => {
       const here = all.map((one) => bringHere(context, { ...line, valor: one.valor }, one).id!);
       asked.match({ movimentoCaixaIds: here });
     },
+  };
+};
+
+/** People who send more than this beyond a price have made no mistake, and no till gives so much change. */
+const MOST_CHANGE = 50_00;
+
+/** Whether somebody sends so much where he has to pay this: he mistypes it, or sends a round amount and gets change in cash. */
+const isSentFor = (price: Cents, sent: Cents): boolean =>
+  isLessFee(price, sent) ||
+  isLessFee(sent, price) ||
+  (sent % 10_00 === 0 && sent > price && sent - price < MOST_CHANGE);
+
+/** A Pix of the line's day that was entered with nearly this amount, and that no other line brings. */
+export const sentOtherwise: Recogniser = (asked) => {
+  const { context, line, account, isIncome, paid } = asked;
+  if (!isIncome || !/pix/i.test(line.descricao ?? "")) return undefined;
+  const waiting = new Set(openBeside(context, line).map(({ valor }) => valor));
+  const isStrangers = !namesSomebody(context, asked.sender);
+  const apart = ({ valor }: MovimentoCaixaJson) => Math.abs(toCents(valor) - paid);
+  const [booked] = withoutLines(context, standingAround(context, line, { tipoPagamento: "PIX" }, 1, 1))
+    .filter(
+      (one) =>
+        dayOf(one.createdAt!) === dayOf(line.data!) &&
+        (isStrangers || !one.pessoaNome) &&
+        isSentFor(toCents(one.valor), paid) &&
+        !waiting.has(one.valor) &&
+        mayStand(context, one),
+    )
+    .toSorted((one, other) => apart(one) - apart(other));
+  if (!booked || !apart(booked)) return undefined;
+  const there = toCents(booked.valor);
+  const why = there < paid ? "a mais, por engano ou com troco em dinheiro" : "a menos, por engano";
+  return {
+    question: `${bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there)} O cliente mandou ${asked.money(apart(booked))} ${why}.`,
+    about: [booked.id],
+    agree: () =>
+      matchWithRest(context, line, [booked], [], {
+        descricao: `Pix ${there < paid ? "a mais" : "a menos"}: ${booked.descricao}`.slice(0, 200),
+        ...accountCalled(context, TILL_SURPLUS),
+      }),
   };
 };
 

@@ -5,7 +5,7 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
-import { type Cents, fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -290,6 +290,23 @@ const asTold: Way = (asked, account) => {
   );
 };
 
+/** What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. */
+const WITHHELD = [1, 1.5, 2, 2.5, 3, 3.5, 4, 4.65, 5, 6.15, 8.15, 9.65, 11, 11.15];
+
+/** A debt less a tax that its customer pays for the company. */
+const lessTax: Way = (asked, account) => {
+  const { context, line, paid } = asked;
+  const isWithheld = (owed: Cents) => WITHHELD.some((rate) => Math.abs(owed - percentOf(owed, rate) - paid) <= 1);
+  const own = account.map(withoutFine).find(({ owed }) => isWithheld(owed));
+  return (
+    own && {
+      question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
+      about: [idOf(own)],
+      agree: () => payTogether(context, line, [{ ...own, owed: paid, isWhole: true }]),
+    }
+  );
+};
+
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
   const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
@@ -307,6 +324,7 @@ type Ways = readonly (readonly [doubt: number, way: Way])[];
 const usualWays: Ways = [
   [0, exactly],
   [1, asTold],
+  [2, lessTax],
   [3, nearly],
   [4, mostOfOne],
   [10, (asked, account) => (isHalf(asked, owedIn(account)) ? about(asked, account) : undefined)],
@@ -325,6 +343,7 @@ const ways = {
     [0, exactly],
     [1, (asked, account) => paysSum(asked, account.map(withoutFine))],
     [3, anyNearly],
+    [5, lessTax],
     [10, aHalf],
     [18, aPart(({ paid }, owed) => isPart(paid, owed))],
   ],

@@ -14,10 +14,11 @@ import { around, balanceOf } from "../shared/balances.ts";
 import { transferPlace } from "../shared/drawer.ts";
 import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
 import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
-import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
+import { amountOf, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { onDay, type Recogniser } from "./asked.ts";
-import { knownIn, namesSomebody } from "./people.ts";
+import { listed, onDay, type Recogniser } from "./asked.ts";
+import { fewestTo } from "./groups.ts";
+import { knownIn, namesItself, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { paysCard } from "./names.ts";
@@ -35,16 +36,22 @@ const otherAccounts = (context: Context, { id: own, tipoMoeda }: CaixaJson, tipo
 const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
   (valor > 0 ? /\b(de?p\b|deposito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
 
-/** This cash, if a drawer has given or got it lately, and nobody has said where it went or came from. */
-function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson) {
+/** Shops carry their cash to the bank once a week or more often. */
+const CARRIED_DAYS = 10;
+
+/** This cash, if drawers have given or got it lately, at once or on some days, and nobody has said where it went or came from. */
+function cashUnderway(context: Context, line: ExtratoLancamentoJson): readonly MovimentoCaixaJson[] {
+  const { caixaId, valor = 0, data = "" } = line;
   const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
-  return context
+  const underway = context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { tipoMoeda, valor: -valor, source: valor > 0 ? "SANGRIA" : "SUPRIMENTO" },
-      conditions: around([data], GROUP_DAYS, 1),
+      match: { tipoMoeda, source: valor > 0 ? "SANGRIA" : "SUPRIMENTO" },
+      conditions: around([data], CARRIED_DAYS, 1),
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     })
-    .find((movement) => !movement.planoContaId && staysOutside(context, movement));
+    .filter((movement) => !movement.planoContaId && staysOutside(context, movement));
+  return fewestTo(amountOf(line), underway, (movement) => Math.abs(toCents(movement.valor))).toReversed();
 }
 
 /**
@@ -102,19 +109,21 @@ function otherSideOf(
 /** Cash that a drawer has given for the bank, or got from there. */
 export const cashOfDrawer: Recogniser = (asked) => {
   const { context, line, isIncome } = asked;
-  const underway = isOfCash(line) ? cashUnderway(context, line) : undefined;
-  if (!underway) return undefined;
-  const { source, sourceId = "", descricao, createdAt } = underway;
+  const underway = isOfCash(line) ? cashUnderway(context, line) : [];
+  if (!underway.length) return undefined;
+  const [days, texts] = [underway.map(({ createdAt }) => onDay(createdAt)), underway.map((one) => one.descricao ?? "")];
   return {
-    question: `${asked.money()} ${isIncome ? "saíram do" : "entraram no"} caixa em ${onDay(createdAt)}: ${descricao}.`,
-    about: [underway.caixa],
+    question: `${asked.money()} ${isIncome ? "saíram do" : "entraram no"} caixa em ${listed([...new Set(days)])}: ${listed([...new Set(texts)])}.`,
+    about: underway.map(({ caixa }) => caixa),
     agree() {
-      const arrived = postMovement(context, {
-        ...{ account: line.caixaId, amount: toCents(line.valor), tipoPagamento: "DINHEIRO", descricao, turnoId: "" },
-        ...{ source: source as MovementSource, sourceId, key: `extrato-${line.id}-${newId()}` },
-        createdAt: line.data,
-      });
-      asked.match({ movimentoCaixaId: arrived.id });
+      const arrived = underway.map(({ source, sourceId = "", descricao, valor }) =>
+        postMovement(context, {
+          ...{ account: line.caixaId, amount: -toCents(valor), tipoPagamento: "DINHEIRO", descricao, turnoId: "" },
+          ...{ source: source as MovementSource, sourceId, key: `extrato-${line.id}-${newId()}` },
+          createdAt: line.data,
+        }),
+      );
+      asked.match({ movimentoCaixaIds: arrived.map(({ id }) => id!) });
     },
   };
 };
@@ -182,21 +191,21 @@ export const betweenAccounts: Recogniser = (asked) => {
 /** As banks call money that moves between accounts, but not what they take or pay for it. */
 const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|tev|tbi|doc|aplic|resg)/;
 
-/** Another account of the company that the line names, such as its savings, of which nobody reads a statement here. */
+/** Another account of the company that the line names, such as its savings, or any where it names the company: nobody reads their statements here. */
 export const withNamedAccount: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId } = asked;
   const text = foldWords(line.descricao);
-  if (pessoaId || !MOVES.test(text)) return undefined;
-  const other = otherAccounts(context, account, "TIPO_CAIXA_BANCO").find(({ nome }) =>
-    ` ${text} `.includes(` ${foldWords(nome)} `),
-  );
+  const isItself = !pessoaId && namesItself(context, line.descricao);
+  if (pessoaId || !(isItself || MOVES.test(text))) return undefined;
+  const banks = otherAccounts(context, account, "TIPO_CAIXA_BANCO");
+  const named = banks.filter(({ nome }) => ` ${text} `.includes(` ${foldWords(nome)} `)).slice(0, 1);
   // What names a customer or supplier is his.
-  if (!other || namesSomebody(context, text)) return undefined;
-  return {
-    question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
-    about: [other.id],
-    agree: () => asked.match({ movimentoCaixaId: moveFor(context, line, other.id).here.id }),
-  };
+  const likely = named.length && !namesSomebody(context, text) ? named : isItself ? banks : [];
+  return likely.map(({ id, nome }) => ({
+    question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${nome}", outra conta da empresa.`,
+    about: [id],
+    agree: () => asked.match({ movimentoCaixaId: moveFor(context, line, id).here.id }),
+  }));
 };
 
 /** The company's own cards, and what it owes for its purchases with them. */
@@ -252,8 +261,8 @@ export const invested: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId, paid } = asked;
   const text = foldWords(line.descricao);
   if (pessoaId || !INVESTS.test(text) || namesSomebody(context, text)) return undefined;
-  const named = withNamedAccount(asked);
-  if (named) return named;
+  const named = [withNamedAccount(asked) ?? []].flat();
+  if (named.length) return named;
   const known = investmentsOf(context, account);
   const holds = known ? balanceOf(context, known.id!) : 0;
   const more = isIncome && holds > 0 ? Math.max(0, paid - holds) : 0;

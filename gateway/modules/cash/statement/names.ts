@@ -62,6 +62,9 @@ export function sendersAmong(people: Iterable<string>): (text: string) => (perso
 
 const FORMS = ["ltda", "eireli", "epp", "mei", "me", "sa"];
 
+/** Whether a name has more than one word, without its legal form: one alone is that of many. */
+export const isTelling = (name: string): boolean => wordsOf(name).filter((word) => !FORMS.includes(word)).length > 1;
+
 /** How the words of a text begin. */
 export const startsOf = (text: string): string[] => toldIn(text).map((word) => word.slice(0, SHORTENED));
 
@@ -145,7 +148,7 @@ export function mayBeNamedIn(text: string, people: readonly string[]): string[] 
 
 /** As banks call themselves, the ways of money, and what they invest. */
 const BANKS_WORDS =
-  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|liq(uidacao)?|int|\d.*)$/;
+  /^(banco|conta|pix|ted|doc|tev|tbi|transf(erencia)?|receb\w*|env(iad\w)?|pag(to|amento)?|pgto|cred(ito)?|deb(ito)?|cart(ao)?|compra|apl(ic\w*)?|aut(omat\w*)?|res(gate)?|mais|liq(uidacao)?|int|chave|qr\w*|\d.*)$/;
 
 const isBanksWord = (word: string): boolean => BANKS_WORDS.test(word) || isBoleto(word);
 

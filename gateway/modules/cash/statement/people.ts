@@ -12,7 +12,16 @@ import { orders } from "../../orders/shared/orders.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
-import { fullyNamedIn, isNamedIn, isOtherIn, mayBeNamedIn, sendersAmong, startsOf, withoutDay } from "./names.ts";
+import {
+  fullyNamedIn,
+  isNamedIn,
+  isOtherIn,
+  isTelling,
+  mayBeNamedIn,
+  sendersAmong,
+  startsOf,
+  withoutDay,
+} from "./names.ts";
 import { NEAR } from "./reach.ts";
 
 /** Names by how their words begin. One that was changed since, or owes nothing more, stays, and does no harm. */
@@ -66,6 +75,14 @@ export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(t
 
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;
+
+/** Whether the text names the company itself, as banks do where its money comes from another account of its own, or goes there. */
+export function namesItself(context: Context, text = ""): boolean {
+  const { name = "", name2 = "", orgCodinome = "", cpfCnpj = "" } = context.orgs.get(context.orgId);
+  const own = [name, name2, orgCodinome].filter(isTelling);
+  const [named] = own.length ? fullyNamedIn([text], [...own, ...knownPeople(context, [text])]) : [[]];
+  return named!.some((one) => own.includes(one)) || (cpfCnpj !== "" && text.replace(/[./-]/g, "").includes(cpfCnpj));
+}
 
 /** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
 export function usuallyFor(

@@ -5,7 +5,15 @@ import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billPaidTwice } from "./billPaidTwice.ts";
 import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
-import { bookedForOther, inSum, inSumElsewhere, takenBack, typedAlready, waitingForLine } from "./booked.ts";
+import {
+  bookedForOther,
+  inSum,
+  inSumElsewhere,
+  sentOtherwise,
+  takenBack,
+  typedAlready,
+  waitingForLine,
+} from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { forgottenThen } from "./enteredLater.ts";
@@ -69,6 +77,7 @@ const incoming: Weighed = [
   [2, ofBoletos],
   [5, ofPix],
   [5, typedAsCard],
+  [12, sentOtherwise],
   [26, ofNamedCards],
   [24, withOther],
   [HARDLY, paidTwice],

@@ -16,6 +16,7 @@ import { isLatest } from "../../contracts/shared/cycles.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
 import { returns } from "../../policies/shared/returns.ts";
+import { PAID_TWICE } from "../../titles/shared/paidTwice.ts";
 import { FOUND, payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
@@ -74,16 +75,23 @@ function paidBefore(context: Context, line: ExtratoLancamentoJson): readonly Mov
   return here ? [here] : paidInCash(context, line);
 }
 
-/** How banks call a cheque without funds, shortened as they like. */
-const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
+/** How banks call cheques, shortened as they like. */
+const CHEQUE = /\bch(eque|q)?s?\b/;
+
+/** Whether it was entered as paid by cheque, or its bank line tells so. */
+const isByCheque = (context: Context, movement: MovimentoCaixaJson): boolean =>
+  movement.tipoPagamento === "CHEQUE" ||
+  linesOf(context, movement).some(({ descricao = "" }) => CHEQUE.test(fold(descricao)));
 
 /** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
 function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
   const { valor = 0, descricao = "" } = line;
   const isCheque = valor < 0;
-  if (!(isCheque ? BOUNCED : SENT_BACK).test(fold(descricao))) return [];
-  const likely = isCheque ? { source: "TITULO", tipoPagamento: "CHEQUE" } : { source: ["TITULO", "EXTRATO", "MANUAL"] };
-  const found = standingAround(context, line, { valor: -valor, ...likely }, AGAIN_DAYS, 1);
+  if (!SENT_BACK.test(fold(descricao)) || (isCheque && !CHEQUE.test(fold(descricao)))) return [];
+  const match = { valor: -valor, source: ["TITULO", "EXTRATO", "MANUAL", ...(isCheque ? ["PEDIDO"] : [])] };
+  const found = standingAround(context, line, match, AGAIN_DAYS, 1).filter(
+    (one) => !isCheque || isByCheque(context, one),
+  );
   const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
   return named.length ? named : found;
 }
@@ -109,11 +117,10 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     })
     .filter((one) => (isRound ? isSameNameIn : isSameSenderIn)(one.descricao ?? "", descricao))
     .flatMap(movementsOfLine);
-  return [
-    ...ofSender(context, line, found, ({ pessoaNome }) => pessoaNome),
-    ...found.filter((one) => isStrangers(one) || told.includes(one.id!)),
-  ]
-    .filter((one) => !isOfLetter(one))
+  const named = ofSender(context, line, found, ({ pessoaNome }) => pessoaNome);
+  // Who has got it twice gives the second one back.
+  return found
+    .filter((one) => (named.includes(one) || isStrangers(one) || told.includes(one.id!)) && !isOfLetter(one))
     .slice(0, 1);
 }
 
@@ -156,9 +163,13 @@ export const inVain: Recogniser = (asked) => comesBack(asked, paidInVain(asked.c
 /** As much as the same person has sent or got lately. */
 export const theOtherWay: Recogniser = (asked) => comesBack(asked, sentBefore(asked.context, asked.line));
 
+/** Whether a supplier owes just this amount that he had got twice: then his bill stays paid. */
+const isClaimed = ({ context, line: { valor } }: Asked): boolean =>
+  titles(context).exists({ match: { tipo: "rec", origem: PAID_TWICE, situacao: "PENDENTE", valor } });
+
 /** Asks whether the line takes one of these payments back. */
 const comesBack = (asked: Asked, payments: readonly MovimentoCaixaJson[]): SameMoney[] =>
-  payments.map((payment) => {
+  (isClaimed(asked) ? [] : payments).map((payment) => {
     const { id, pessoaNome, descricao, createdAt, tipoPagamento, source = "" } = payment;
     const came = tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
     const isDebt = ["TITULO", "PEDIDO"].includes(source);
