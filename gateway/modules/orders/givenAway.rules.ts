@@ -7,6 +7,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
+import { sellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { authorOf } from "./shared/authors.ts";
 import {
@@ -131,7 +132,9 @@ joinSales("givenAway", {
     const off = isSold ? offPrices(context, order) : 0;
     const given = Math.max(left, off);
     const why = order.cancelamentoMotivo?.slice(0, MOST_OF_REASON);
-    const howSold = off < left ? "tirado antes do pagamento" : BELOW_PRICE;
+    // Such as what is let off for paying a month early: nothing was taken out.
+    const howLeft = sellersDiscount(order) >= left ? "desconto" : "tirado antes do pagamento";
+    const howSold = off < left ? howLeft : BELOW_PRICE;
     const how = isSold ? howSold : `cancelado${why ? ` ("${why}")` : ""}`;
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
