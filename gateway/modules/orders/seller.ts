@@ -289,8 +289,12 @@ joinSales("sellers", {
       tellLosers(context, order, [seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled)
       tellLosers(context, order, [seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
-    // What its customer buys next is then no longer what was offered to him.
-    else if (before.situacao === "PENDENTE" && !isSameBuyer(order.pessoa ?? {}, before.pessoa ?? {}))
+    // What its customer buys next is then no longer what was offered to him. At the till one of a couple pays for the other.
+    else if (
+      before.situacao === "PENDENTE" &&
+      (documentType(order.tipo).isOffer || sellersOf(context, context.user).length > 0) &&
+      !isSameBuyer(order.pessoa ?? {}, before.pessoa ?? {})
+    )
       tellLosers(context, order, [seller], `${label} agora é para ${order.pessoa?.nome || "ninguém"}`);
     tellClaimed(context, order, claimedIn(context, order, before));
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
