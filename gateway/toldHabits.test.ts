@@ -74,18 +74,23 @@ it("what leaves a sale once a part of it was paid counts as if all were cash: th
     const product = { ...pedido.produtos![0], quantidade: 1 };
     await post(gil, `/pedidos/${pedido.id}/produtos/${product.id}`, { product }, "PUT");
   }
-  // Nor does anybody miss what was taken out of a sale that stays open and empty.
-  for (let hour = 0; hour < 5; hour++) {
+  // Nor does anybody miss what was taken out of a sale that stays open and empty, or takes the next customer's goods.
+  for (let hour = 0; hour < 6; hour++) {
     const produtos = [{ produtoId: "grinder", quantidade: 1 }];
     const { pedido } = await post<{ pedido: PedidoJson }>(gil, "/pedidos", { pedido: { tipo: "ped", produtos } });
     await post(gil, `/pedidos/${pedido.id}/produtos/${pedido.produtos![0]!.id}`, {}, "DELETE");
+    if (hour % 2) continue;
+    vi.setSystemTime(Date.now() + 6 * 60_000);
+    await post(gil, `/pedidos/${pedido.id}/produtos`, { product: produtos[0] });
+    const payments = [{ formaPagamentoId: "pix", valorPago: 689 }];
+    await post(gil, `/pedidos/${pedido.id}/payments`, { payments });
   }
   vi.setSystemTime(start + 6 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   const word = inboxOf(boss, "loja.admin").at(-1)?.body;
   expect(word).toMatch(/^Itens tirados de vendas pagas em dinheiro, .*: Gil /m);
-  expect(word).toMatch(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Gil R\$\s3\.445,00 /m);
+  expect(word).toMatch(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Gil R\$\s4\.134,00 /m);
 });
 
 it("whose customers pay less in cash than by card is named only once that is more than before", () => {

@@ -28,7 +28,7 @@ import { SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { copiesIn } from "./shared/copies.ts";
-import { ENTERED, MOVED, orders } from "./shared/orders.ts";
+import { ENTERED, enteredAt, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
 
@@ -254,6 +254,18 @@ function hasChangedOncePaid({ alteracoes = [], pagamentos = [] }: PedidoJson): b
   return alteracoes.some(({ createdAt = "", tipo }) => tipo !== ENTERED && paid.some((at) => at < createdAt));
 }
 
+/** Who has gone to fetch another size is back by then. */
+const [MINUTE, NEXT_CUSTOMER] = [60_000, 5];
+
+/** Whether it was empty for a while before its goods were entered: what it had before was somebody else's. */
+function wasEmptied(sale: PedidoJson): boolean {
+  const lines = [...(sale.produtos ?? []), ...(sale.servicos ?? [])];
+  const first = Math.min(...lines.map(({ id }) => Date.parse(enteredAt(sale, id))));
+  return (sale.alteracoes ?? []).some(
+    ({ createdAt = "", tipo }) => tipo !== ENTERED && Date.parse(createdAt) <= first - NEXT_CUSTOMER * MINUTE,
+  );
+}
+
 /** What may happen to a sale before it is paid. */
 const UNPAID = ["left", "cancelled", "open"] as const;
 
@@ -318,9 +330,11 @@ joinWeek({
       if (!isRepair(sale)) habits.add(leftBefore, receiver, 0, total);
       for (const [id, cents] of goneFrom(sale)) {
         habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
-        // Who receives nothing for it keeps nothing of it.
-        if (!isRepair(sale) && nameOf(id) === receiver) habits.add(leftBefore, receiver, cents);
         if (isRepair(sale) && hasChangedAtLast(sale, id)) habits.add("fetched", nameOf(id), cents, cents);
+        if (isRepair(sale)) continue;
+        if (wasEmptied(sale)) habits.add("cancelled", nameOf(id), cents);
+        // Who receives nothing for it keeps nothing of it.
+        else if (nameOf(id) === receiver) habits.add(leftBefore, receiver, cents);
       }
       paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
       given.add(sale);
