@@ -87,7 +87,8 @@ const wasAnswered = (order: PedidoJson) => Boolean(order.respostaClienteInfo?.re
 const isAnswered = (order: PedidoJson) => wasAnswered(order) && order.respostaClienteInfo!.versao === versionOf(order);
 const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situacao === "PENDENTE" && !isAnswered(order);
 
-const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): RespostaClienteInfoJson => answer;
+const publicAnswer = ({ versao: _1, valorTotal: _2, ...answer }: RespostaClienteInfoJson): RespostaClienteInfoJson =>
+  answer;
 
 /** Who has paid a part of a sale reads what is left. */
 const leftToPay = ({ tipo, situacao, divida, valorTotal }: PedidoJson): number | undefined =>
@@ -249,7 +250,10 @@ rule(
             `Este orçamento venceu em ${formatDatetime(stored.validade, "DD/MM/YYYY")}. Peça mais prazo à empresa.`,
           );
         }
-        const respostaClienteInfo = { ...given, respondidoEm: new Date().toISOString(), versao };
+        const respostaClienteInfo = {
+          ...{ ...given, respondidoEm: new Date().toISOString(), versao },
+          ...(versao === versionOf(stored) && { valorTotal: stored.valorTotal }),
+        };
         const details = [given.opcao, given.mensagem].filter(Boolean).join(": ");
         const told = withEvent(
           context,

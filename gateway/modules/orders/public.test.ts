@@ -13,6 +13,7 @@ import type {
 } from "#schema/pedido/public_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { approvedOther } from "../../../src/modules/orders/shared/answeredTotal.ts";
 import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -166,6 +167,12 @@ it("approves nothing that the customer has not read", async () => {
   const now = await see(token);
   expect(now.aceitaResposta).toBe(true);
   await answer(token, { ...yes, versao: now.versao });
+  expect(approvedOther(await read(id))).toBe("");
+  // Whoever makes an order of it sees that nobody has agreed to this amount.
+  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, {
+    ...{ serviceId: "m", service: { servicoNome: "Outra peça", valorUnitario: 20, quantidade: 1 } },
+  });
+  expect(approvedOther(await read(id))).toMatch("o orçamento mudou depois");
 });
 
 it.each([

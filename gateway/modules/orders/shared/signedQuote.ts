@@ -14,6 +14,8 @@ export function signedQuote(context: Context, order: PedidoJson, nome: string, r
     text: `${documentLabel(order)} foi assinado por ${nome}.`,
   }));
   const resposta = "RESPOSTA_CLIENTE_APROVADO";
-  const respostaClienteInfo = { resposta, nome, opcao: "Assinado", respondidoEm, versao: versionOf(order) } as const;
+  const { valorTotal } = order;
+  const answer = { resposta, nome, opcao: "Assinado", respondidoEm, versao: versionOf(order) } as const;
+  const respostaClienteInfo = { ...answer, valorTotal };
   return answeredStage(context, { ...order, respostaCliente: resposta, respostaClienteInfo }, "APROVADO");
 }
