@@ -872,7 +872,9 @@ it("a little more than a share need not be the bank's fee", async () => {
   const bank = makeBank();
   bank.books(1, -140, { tipoPagamento: "PIX", pessoaNome: "Tânia Melo" });
   await bank.says([1, -150, "PIX ENVIADO TANIA MELO"]);
-  expect(await launched(bank, -150)).toMatch(/10,00 fica como tarifa do banco\.\n.*10,00 são lançados como você/);
+  expect(await launched(bank, -150)).toMatch(
+    /10,00 fica como tarifa do banco\.\n.*10,00 são lançados como dinheiro novo/,
+  );
 });
 
 it("shares that were paid together are known in the bank's line, though the tips went with them", async () => {
@@ -1503,7 +1505,7 @@ it("what somebody gets beside his wage, and in time, is for overtime and no inte
   const bank = makeBank();
   const wage = owe("pag", "Jandira Ramalho", 1750);
   await bank.says([0, -1840, "PIX ENVIADO JANDIRA RAMALHO"]);
-  expect(await launched(bank, -1840)).toMatch(/90,00 são lançados como você descreveu/);
+  expect(await launched(bank, -1840)).toMatch(/90,00 são lançados como dinheiro novo/);
   expect([await launched(bank, -1840, "SIM"), isPaid(wage)]).toEqual(["done", true]);
 });
 
@@ -2228,4 +2230,28 @@ it("a company that keeps a tax of what it owes leaves nothing open", async () =>
   await bank.says([1, 3283.94, "PIX RECEBIDO CONSTRUTORA ANGICO"]);
   expect(await launched(bank, 3283.94)).toMatch(/sem .*172,84 de impostos retidos/);
   expect([await launched(bank, 3283.94, "SIM"), isPaid(debt)]).toEqual(["done", true]);
+});
+
+it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {
+  const bank = makeBank();
+  const conta = ana.records(PlanoContaSchema).create({ codigo: "91", nome: "Combustível da entrega", tipo: "D" });
+  owe("pag", "Gráfica Buriti", 261.4);
+  await bank.says(
+    [9, -150, "COMPRA CARTAO POSTO LAGOA"],
+    [2, -90, "COMPRA CARTAO POSTO LAGOA"],
+    [1, -261.4, "PIX ENVIADO GRAFICA BURITI"],
+  );
+  const lineOf = async (valor: number) => (await bank.lines("PENDENTE")).find((line) => line.valor === valor)!.id;
+  const said = {
+    lancamentoId: await lineOf(-150),
+    descricao: "Posto",
+    planoContaId: conta.id,
+    planoContaNome: conta.nome,
+  };
+  await bank.call("lancar", said);
+  const ask = async (valor: number) => bank.call("conferir", { lancamentoId: await lineOf(valor) });
+  expect(await ask(-90)).toMatchObject({ perguntas: [], planoContaNome: "Combustível da entrega" });
+  const { perguntas } = (await ask(-261.4)) as { perguntas: { texto: string }[] };
+  expect(perguntas[0]!.texto).toMatch(/261,40 estão em aberto/);
+  expect((await bank.lines("PENDENTE")).length).toBe(2);
 });

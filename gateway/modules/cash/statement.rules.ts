@@ -19,6 +19,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inPortions } from "../../core/pieces.ts";
+import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
@@ -37,11 +38,11 @@ import { enteredSince, launchedUntil } from "./statement/enteredLater.ts";
 import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/paying.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
-import { payersOf } from "./statement/people.ts";
+import { payersOf, usuallyFor } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";
 import { candidatesFor } from "./statement/singles.ts";
 import { TWIN_DAYS, WIDE } from "./statement/reach.ts";
-import type { SameMoney } from "./statement/asked.ts";
+import { AS_NEW, type SameMoney } from "./statement/asked.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements, type Statement } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/proposals.ts";
@@ -351,6 +352,23 @@ function agreed(possible: readonly SameMoney[], { mesmoDinheiro, pergunta }: Lan
     throw invalid("Isso foi resolvido enquanto você respondia. Confira a linha, e lance de novo se for dinheiro novo.");
   return same;
 }
+
+/** What "Lançar" would ask about the line, before its user describes money that is known; and the category that the same words had last. */
+rule(method.conferir, ({ lancamentoId = "" }, context) => {
+  const line = lines(context).get(lancamentoId);
+  demandOpen(line);
+  let perguntas: { texto: string; sobra: boolean }[] = [];
+  context.rehearse(() => {
+    takeBackFormer(context, line);
+    perguntas = sameMoney(context, line).map(({ question }) => ({
+      texto: question,
+      sobra: question.endsWith(AS_NEW),
+    }));
+  });
+  const [last] = usuallyFor(context, line);
+  const isNew = last?.source === "EXTRATO" && Math.sign(last.valor!) === Math.sign(line.valor!);
+  return { perguntas, ...(isNew && pick(last, ["planoContaId", "planoContaNome"])) };
+});
 
 rule(method.lancar, (request, context) =>
   context.transaction(() => {

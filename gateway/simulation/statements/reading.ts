@@ -146,6 +146,9 @@ async function launch(company: Company, line: Line, id: string, talk: string[]):
 function outcomeOf(line: Line, fault: Fault | undefined, talk: readonly string[]): Read["outcome"] {
   const isFirst = !talk.length || talk[0]!.startsWith("yes");
   const isAgreed = talk.some((one) => one.startsWith("yes"));
+  const { mayBe = "" } = line;
+  if (mayBe && talk.some((one) => one.startsWith("yes") && one.includes(mayBe)))
+    return isFirst ? "right, proposed first" : "right, after wrong proposals";
   // Such as money that only comes back.
   if (!line.is.length && line.must && !isAgreed)
     return talk.length ? "booked as new though it was open" : "BOOKED AS NEW WITHOUT A QUESTION";

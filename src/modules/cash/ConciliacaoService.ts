@@ -2,6 +2,7 @@ import { ConciliacaoService as calls } from "#schema/conciliacao/conciliacao_cal
 import type {
   ConciliarRequestJson,
   ConciliarResponseJson,
+  ConferirResponseJson,
   ExtratoLancamentoJson,
   ImportacaoExtratoJson,
   ImportarExtratoResponseJson,
@@ -80,6 +81,11 @@ export class ConciliacaoService extends BaseCrudService<ExtratoLancamentoJson> {
 
   async ignorar(lancamentoIds: string[], motivo: string): Promise<void> {
     await this.call(calls.ignorar, { lancamentoIds, motivo });
+  }
+
+  /** What the line's money may be that is there or owed already, and as what the same words were launched last. */
+  conferir(lancamentoId: string): Promise<ConferirResponseJson> {
+    return this.call(calls.conferir, { lancamentoId }, { skipDedup: true });
   }
 
   lancar(request: LancarRequestJson, once?: OnceKey): Promise<LancarResponseJson> {

@@ -96,6 +96,9 @@ export interface SameMoney {
 
 export type Recogniser = (asked: Asked) => SameMoney | readonly SameMoney[] | undefined;
 
+/** Ends a question that explains only a part of the money. */
+export const AS_NEW = "são lançados como dinheiro novo.";
+
 /** Nobody reads about more possibilities than these before he launches a line. */
 export const MOST = 3;
 
@@ -139,7 +142,7 @@ export const paysPart = (asked: Asked, invoices: readonly Invoice[], paying = in
 
 /** More than one person's invoices come to: what is left is new money. */
 export const paysMore = (asked: Asked, invoices: readonly Invoice[]): SameMoney => ({
-  question: `${openIn(asked, invoices)} Os outros ${asked.money(asked.paid - owedIn(invoices))} são lançados como você descreveu.`,
+  question: `${openIn(asked, invoices)} Os outros ${asked.money(asked.paid - owedIn(invoices))} ${AS_NEW}`,
   about: invoices.map(idOf),
   agree: (said) => payTogether(asked.context, asked.line, invoices, said),
 });

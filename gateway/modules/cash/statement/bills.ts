@@ -15,6 +15,7 @@ import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts
 import { around } from "../shared/balances.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
+  AS_NEW,
   type Asked,
   isAdvance,
   isHalf,
@@ -114,7 +115,7 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
   const open = whatIsOpen(asked, bills);
   if (more >= 0)
     return {
-      question: more ? `${open} Os outros ${asked.money(more)} são lançados como você descreveu.` : open,
+      question: more ? `${open} Os outros ${asked.money(more)} ${AS_NEW}` : open,
       about,
       agree: (said) => payTogether(context, line, bills, said),
     };

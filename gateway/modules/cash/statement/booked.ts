@@ -13,7 +13,7 @@ import { around } from "../shared/balances.ts";
 import { BANK_FEES, TILL_SURPLUS } from "../shared/standardChart.ts";
 import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { AS_NEW, type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ofMonthsOver } from "./bills.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { idOf, owedIn } from "./invoices.ts";
@@ -315,8 +315,7 @@ function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMone
   const left = more - owedIn(invoices);
   const [first] = invoices;
   const paying = first ? ` Os outros ${asked.money(more)} pagam o que está em aberto com ${first.name}` : "";
-  const rest =
-    left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} são lançados como você descreveu.` : ".";
+  const rest = left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} ${AS_NEW}` : ".";
   return {
     // What nobody knows of is rather a relative's, if that comes to the whole.
     doubt: left > 0 ? 21 : 4,

@@ -16,7 +16,7 @@ import { postMovement, staysOutside, transferMoney, type Transfer } from "../sha
 import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { amountOf, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { listed, onDay, type Recogniser } from "./asked.ts";
+import { AS_NEW, listed, onDay, type Recogniser } from "./asked.ts";
 import { fewestTo } from "./groups.ts";
 import { knownIn, namesItself, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
@@ -236,7 +236,7 @@ export const ownCardsBill: Recogniser = (asked) => {
   return {
     question:
       `${asked.money(paid - rest)} pagam a fatura de "${card.nome}": as compras já são despesas.` +
-      (rest ? ` Os outros ${asked.money(rest)} são lançados como você descreveu.` : ""),
+      (rest ? ` Os outros ${asked.money(rest)} ${AS_NEW}` : ""),
     about: [card.id],
     agree(said) {
       const { here } = moveFor(context, { ...line, valor: -fromCents(paid - rest) }, card.id);
