@@ -141,19 +141,23 @@ export function concerns(rule: DescontoJson, piece: Piece): boolean {
 export const hasOwnTerms = ({ descontoPercentual, discountValue, pagas }: DescontoItemJson): boolean =>
   Boolean(descontoPercentual || discountValue || pagas);
 
-/** "Leve 3, pague 2": what each piece costs less, of whole threes alone. The cheapest are free. */
+/**
+ * "Leve 3, pague 2": what the cheapest pieces of whole threes cost, spread over all of them. If one line were free and the others at their full
+ * price, who brings one of these back would keep two for the price of one.
+ */
 function freePieces({ quantidadeMaiorQue, pagas }: DescontoItemJson, pieces: readonly Piece[]): [Piece, Cents][] {
   const taken = Number(quantidadeMaiorQue);
   const quantity = pieces.reduce((sum, piece) => sum + piece.quantity, 0);
   let free = Math.floor(quantity / taken) * (taken - Number(pagas));
   const price = ({ gross, quantity: count }: Piece) => gross / count;
-  return pieces
-    .toSorted((a, b) => price(a) - price(b))
-    .map((piece) => {
-      const part = Math.min(free, piece.quantity);
-      free -= part;
-      return [piece, Math.round(price(piece) * part)];
-    });
+  let worth = 0;
+  for (const piece of pieces.toSorted((a, b) => price(a) - price(b))) {
+    const part = Math.min(free, piece.quantity);
+    free -= part;
+    worth += Math.round(price(piece) * part);
+  }
+  const weights = pieces.map(({ gross }) => gross);
+  return share(worth, weights).map((part, index) => [pieces[index]!, part]);
 }
 
 interface Reduced {

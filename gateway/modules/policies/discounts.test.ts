@@ -106,14 +106,14 @@ describe("a rule", () => {
     ["not below it", { descontoPercentual: 10, itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 4 }] }, {}],
     ["for each unit", { itens: [{ itemId: "cafe", discountValue: 1.5 }] }, { cafe: 300 }],
     [
-      "each third piece, the cheapest first",
+      "each third piece, the cheapest one, as a part of all: whoever brings one back must not keep the free one",
       { itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 3, pagas: 2 }] },
-      { cha: 1000 },
+      { cafe: 868, cha: 132 },
     ],
     [
       "one of two, and nothing for the third",
       { itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 2, pagas: 1 }] },
-      { cha: 1000 },
+      { cafe: 868, cha: 132 },
     ],
     ["once for the sale", { todosOsItens: true, descontoValor: 10 }, { cafe: 868, cha: 132 }],
     [
