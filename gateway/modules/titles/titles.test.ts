@@ -11,6 +11,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { owedLater } from "../../../src/modules/titles/shared/principal.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -335,6 +336,19 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
       valorAberto,
     ]),
   ).toEqual([...parts.map(() => ["CANCELADO", 0]), ["PENDENTE", 80]]);
+});
+
+it("asks for the money of a cheque that came back, and of instalments that were agreed on instead", async () => {
+  const person = newPerson("Otávio");
+  const cheque = async () => (await create({ pessoaId: person.id, valor: 100, tipoPagamento: "CHEQUE" })).id!;
+  const [held, bounced, other] = [await cheque(), await cheque(), await cheque()];
+  const payment = { valor: 100, formaPagamentoId: cash.id };
+  const { pagamentos } = (await send("/contas/add-pagamento", { id: bounced, pagamento: payment })).contas;
+  await send("/contas/delete-pagamento", { id: bounced, pagamentoId: pagamentos![0].id });
+  await send("/contas/mescla", { ids: [other], parcelas: 2, vencimento: startOf(today()), divida: 100 });
+  const open = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
+  expect(open.filter((title) => !canCarryBoleto(title)).map(({ id }) => id)).toEqual([held]);
+  expect(open).toHaveLength(4);
 });
 
 it("lets nothing off for early payment of a debt that is put off", async () => {

@@ -128,7 +128,8 @@ function inherited(list: readonly ContasJson[]): ContasJson {
     }),
     ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
     ...pick(first, lateTerms.filter(same)),
-    ...(same("tipoPagamento") && { tipoPagamento: first.tipoPagamento }),
+    // Of cheques without funds comes a debt that the customer pays anew: it can carry a boleto, and plans charge it.
+    ...(same("tipoPagamento") && first.tipoPagamento !== "CHEQUE" && { tipoPagamento: first.tipoPagamento }),
     orgId: first.orgId,
     orgNome: first.orgNome,
     pagamentos: [],

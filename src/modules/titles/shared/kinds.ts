@@ -29,8 +29,13 @@ interface Carrier {
   situacao?: string;
   tipoPagamento?: string;
   origem?: string;
+  pagamentos?: { situacao?: string }[];
 }
 
-/** A boleto can be made for every open receivable but cheques and what operators of cards and wallets owe. */
+/** Whether the company holds the customer's cheque. Once one came back without funds, its payment is taken back, and he owes the money itself. */
+const isHeldCheque = ({ tipoPagamento, pagamentos = [] }: Carrier): boolean =>
+  tipoPagamento === "CHEQUE" && !pagamentos.some(({ situacao }) => situacao === "CANCELADO");
+
+/** A boleto can be made for every open receivable but cheques and what operators of cards and wallets owe. Plans charge the same ones. */
 export const canCarryBoleto = (title: Carrier): boolean =>
-  title.tipo !== "pag" && title.situacao === "PENDENTE" && !isOperators(title) && title.tipoPagamento !== "CHEQUE";
+  title.tipo !== "pag" && title.situacao === "PENDENTE" && !isOperators(title) && !isHeldCheque(title);
