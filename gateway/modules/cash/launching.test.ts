@@ -2224,10 +2224,13 @@ it("money between accounts of the company that the bank tells by the company's o
   ana.orgs.update(ana.orgId, org);
 });
 
-it("a company that keeps a tax of what it owes leaves nothing open", async () => {
+it("a company that keeps a tax of what it owes leaves nothing open, but a person who pays as much still owes the rest", async () => {
   const bank = makeBank();
   const debt = owe("rec", "Construtora Angico", 3456.78);
   await bank.says([1, 3283.94, "PIX RECEBIDO CONSTRUTORA ANGICO"]);
+  expect(await launched(bank, 3283.94)).not.toContain("impostos");
+  const { pessoaId = "" } = titles(ana).get(debt);
+  ana.records(PersonSchema).update(pessoaId, { name: "Construtora Angico", cpfCnpj: "11222333000181" });
   expect(await launched(bank, 3283.94)).toMatch(/sem .*172,84 de impostos retidos/);
   expect([await launched(bank, 3283.94, "SIM"), isPaid(debt)]).toEqual(["done", true]);
 });

@@ -101,6 +101,19 @@ it("a copy at today's prices costs as before where the register has no price", a
   expect(pedido.servicos!.map(({ valorUnitario }) => valorUnitario)).toEqual([33, 90, 80, 45]);
 });
 
+it("the lines of a copy that are chosen follow the list at once, or none of them", async () => {
+  const services = ana.records(ServicoSchema);
+  for (const id of ["corte", "rega"]) services.create({ nome: id, situacao: "ATIVO", valorUnitario: 50 }, id);
+  const { id } = await make({ tipo: "os", produtos: [], servicos: [{ servicoId: "corte" }, { servicoId: "rega" }] });
+  for (const one of ["corte", "rega"]) services.update(one, { ...services.get(one), valorUnitario: 60 });
+  const { pedido: copy } = await ask("POST", `/pedidos/${id}/clone`);
+  const follow = (lineIds: (string | undefined)[]) => ask("POST", `/pedidos/${copy.id}/list-prices`, { lineIds });
+  const [first, second] = copy.servicos!;
+  expect([copy.valorTotal, (await follow([first!.id])).pedido.valorTotal]).toEqual([100, 110]);
+  const { pedido } = await follow([first!.id, second!.id]);
+  expect([pedido.valorTotal, pedido.alteracoes!.length - copy.alteracoes!.length]).toEqual([120, 2]);
+});
+
 it("what was given away in a quote is free in its order and its copies", async () => {
   const { id = "", produtos } = await make({ tipo: "orc", produtos: [{ produtoId: pote }, { produtoId: pote }] });
   const product = { ...produtos![1], valorUnitario: 0 };

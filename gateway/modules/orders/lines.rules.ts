@@ -386,6 +386,25 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
   })),
 }));
 
+/** All of them at once or none: nobody knows the total of an order of which a half has the prices of last week. */
+rule(PedidoService.method.sellAsListed, ({ id = "", lineIds = [] }, context) => {
+  const chosen = new Set(lineIds);
+  const isOther = (line: PedidoProdutoJson | PedidoServicoJson) =>
+    chosen.has(line.id!) && Boolean(line.valorUnitarioOriginal) && line.valorUnitario !== line.valorUnitarioOriginal;
+  const listed = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => ({
+    ...line,
+    valorUnitario: line.valorUnitarioOriginal,
+  });
+  return {
+    pedido: changeSale(context, id, (order) => {
+      const goods = (order.produtos ?? []).filter(isOther);
+      const services = (order.servicos ?? []).filter(isOther);
+      const sold = goods.reduce((next, line) => withProduct(context, next, line.id!, listed(line), line), order);
+      return services.reduce((next, line) => withService(context, next, line.id!, listed(line), line), sold);
+    }),
+  };
+});
+
 rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {
     const { tabelaDaForma: known, ...sale } = order;

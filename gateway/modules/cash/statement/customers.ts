@@ -3,9 +3,11 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
+import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -293,11 +295,12 @@ const asTold: Way = (asked, account) => {
 /** What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. */
 const WITHHELD = [1, 1.5, 2, 2.5, 3, 3.5, 4, 4.65, 5, 6.15, 8.15, 9.65, 11, 11.15];
 
-/** A debt less a tax that its customer pays for the company. */
+/** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const isWithheld = (owed: Cents) => WITHHELD.some((rate) => Math.abs(owed - percentOf(owed, rate) - paid) <= 1);
-  const own = account.map(withoutFine).find(({ owed }) => isWithheld(owed));
+  const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
+  const own = account.map(withoutFine).find((one) => isWithheld(one.owed) && isCompanys(one));
   return (
     own && {
       question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,

@@ -22,9 +22,6 @@ type Server = Pick<ServiceTransport, "call">;
 
 export type OrderLine = PedidoProdutoJson | PedidoServicoJson;
 
-/** Two equal changes, one after the other, are both sent. */
-const EACH = { skipDedup: true };
-
 interface Issuing {
   /** Another recipient than the document's customer. */
   personId?: string;
@@ -115,17 +112,8 @@ export function orderCalls(server: Server) {
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
       server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
     /** Gives these lines the price that their list has now. */
-    async sellAsListed(parentId: string, lines: readonly OrderLine[]): Promise<PedidoJson> {
-      let order: PedidoJson = {};
-      for (const known of lines) {
-        const line = { ...known, valorUnitario: known.valorUnitarioOriginal };
-        const { pedido } = await ("produtoId" in known
-          ? server.call(calls.updateProduct, { parentId, productId: known.id, product: line, known }, EACH)
-          : server.call(calls.updateService, { parentId, serviceId: known.id, service: line, known }, EACH));
-        order = pedido!;
-      }
-      return order;
-    },
+    sellAsListed: async (id: string, lines: readonly OrderLine[]): Promise<PedidoJson> =>
+      (await server.call(calls.sellAsListed, { id, lineIds: lines.map((line) => line.id!) })).pedido!,
     /** The document that a quote becomes. */
     async convert(id: string, type?: TipoMovimentacaoJson, itensSerial: OrcamentoItemSerialJson[] = []) {
       const request = { id, ...(type && { type }), ...(itensSerial.length && { itensSerial }) };
