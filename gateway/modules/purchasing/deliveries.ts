@@ -13,7 +13,9 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { isUnsold } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import {
   AWAITED,
@@ -281,9 +283,16 @@ export function receiveGoods(
   return { receipt: received, note, told, rest: brought };
 }
 
-/** The order without a receipt that nobody has counted, but its note has brought. */
-const withoutRest = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson): PurchaseOrderJson =>
-  withReceived({ ...order, receipts: order.receipts!.filter((receipt) => receipt.id !== id) }, items, -1);
+/** The order without one of its receipts. Nothing else changes for one that nobody has counted, but its note has brought. */
+export function withoutRest(order: PurchaseOrderJson, { id, items = [] }: ReceiptJson): PurchaseOrderJson {
+  const receipts = order.receipts!.filter((receipt) => receipt.id !== id);
+  const left = withReceived({ ...order, receipts }, items, -1);
+  if (receipts.length || !AWAITED.includes(left.status!)) return left;
+  return {
+    ...left,
+    status: order.confirmationDate ? "PURCHASE_ORDER_STATUS_CONFIRMED" : "PURCHASE_ORDER_STATUS_ISSUED",
+  };
+}
 
 /**
  * Whoever counts what a note has brought knows for which order it is: what was assigned without him is free again. Answers these receipts, and the
@@ -313,13 +322,7 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
     "O recebimento não pode ser desfeito",
     lines.map(({ lineId }) => lineId),
   );
-  const receipts = order.receipts!.filter(({ id }) => id !== receipt.id);
-  const left = withReceived({ ...order, receipts }, receipt.items ?? [], -1);
-  if (receipts.length || !AWAITED.includes(left.status!)) return left;
-  return {
-    ...left,
-    status: order.confirmationDate ? "PURCHASE_ORDER_STATUS_CONFIRMED" : "PURCHASE_ORDER_STATUS_ISSUED",
-  };
+  return withoutRest(order, receipt);
 }
 
 /** Lists items whose price in the note is higher than agreed. Freight and taxes are compared separately. */
@@ -336,38 +339,55 @@ function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: N
   });
 }
 
-/** Open orders with goods of this supplier. Notes rarely name their order, so only the receipt tells which one is fulfilled. */
-function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]): string[] {
-  const { pessoa, numero } = note;
-  const arrived = new Set(lines.filter(({ quantidade }) => quantidade > 0).map(productIdOf));
+/**
+ * Open orders of this supplier get what has come with his note: nobody needs to say so, and suggestions expect no second time what is there. The one
+ * that asks for just these goods is first, then the oldest. Whoever counts the goods for another order corrects that.
+ */
+function receiveOrdered(context: Context, note: NfeJson, left: Amounts): string[] {
+  const { pessoa, numero, dataHoraEmissao } = note;
+  for (const item of note.produtos ?? [])
+    if (isUnsold(item) || (item.naturezaOperacao || note.naturezaOperacao) === "Bonificação")
+      left.take(productIdOf(item), stockQuantity(item));
+  if (![...left.values()].some((quantity) => quantity > 0)) return [];
   const isOfVendor = ({ vendorId, vendorTaxId }: PurchaseOrderJson) =>
     Boolean(
       pessoa &&
       ((vendorId && vendorId === pessoa.id) ||
         (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))),
     );
-  const waiting = arrived.size
-    ? purchaseOrders(context)
-        .list({ match: { status: AWAITED } })
-        .filter(isOfVendor)
-    : [];
-  const fulfilled = waiting.filter((order) =>
-    order.items!.some((item) => openQuantity(item) > 0 && arrived.has(stockedAs(item))),
-  );
+  const waiting = purchaseOrders(context)
+    .list({ match: { status: AWAITED }, orderBy: [{ fieldName: "number" }], limit: 0 })
+    .filter(isOfVendor);
+  const expects = (order: PurchaseOrderJson) =>
+    order.items!.some((item) => openQuantity(item) > 0 && (left.get(stockedAs(item)) ?? 0) > 0);
+  const fulfilled = waiting.filter(expects);
   // Nothing that was expected has come: say so, because purchase suggestions go on expecting it.
   if (!fulfilled.length && waiting.length)
     return [
       `Nada do que se espera deste fornecedor (pedido de compra ${waiting.map(({ number }) => number).join(", ")}) veio nesta nota. Se ela traz outros produtos no lugar, encerre o pedido.`,
     ];
-  return fulfilled.flatMap((order) => [
-    `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
+  const isAsked = ({ items = [] }: PurchaseOrderJson) =>
+    items.every((item) => !openQuantity(item) || openQuantity(item) === left.get(stockedAs(item)));
+  // What was ordered after the note had been issued comes with another one.
+  const issued = dataHoraEmissao ? dayOf(dataHoraEmissao) : today();
+  const orders = fulfilled
+    .filter(({ issueDate }) => !issueDate || dayOf(issueDate) <= issued)
+    .toSorted((a, b) => Number(isAsked(b)) - Number(isAsked(a)));
+  return receiveRest(context, note, left, orders).flatMap((order) => [
+    `Mercadorias desta nota contadas como recebidas no ${orderLabel(order).toLowerCase()}. Se são de outro pedido, registre nele o recebimento com a nota ${numero}.`,
     ...dearer(context, order, note),
   ]);
 }
 
-/** Assigns goods of a note beyond its receipts to the same orders, which still expect them. */
-export function receiveRest(context: Context, note: NfeJson, left: Amounts, arrivals: readonly Arrival[]): void {
-  for (const id of new Set(arrivals.map(({ order }) => order.id))) {
+/** Assigns goods of a note that nobody has counted to orders which still expect them. Answers those that got some. */
+export function receiveRest(
+  context: Context,
+  note: NfeJson,
+  left: Amounts,
+  orders: readonly PurchaseOrderJson[],
+): PurchaseOrderJson[] {
+  const fulfilled: PurchaseOrderJson[] = [];
+  for (const id of new Set(orders.map((order) => order.id))) {
     const order = purchaseOrders(context).get(id!);
     const lines = AWAITED.includes(order.status!)
       ? order.items!.flatMap((item): ReceiptItemJson[] => {
@@ -402,10 +422,13 @@ export function receiveRest(context: Context, note: NfeJson, left: Amounts, arri
     };
     purchaseOrders(context).update(
       order.id!,
-      withReceived({ ...order, receipts: [...order.receipts!, receipt] }, lines, 1),
+      withReceived({ ...order, receipts: [...(order.receipts ?? []), receipt] }, lines, 1),
       { version: false },
     );
+    remember(context, order, [note.id ?? ""]);
+    fulfilled.push(order);
   }
+  return fulfilled;
 }
 
 /** Adds received quantities to an order, or subtracts them. */
@@ -500,10 +523,10 @@ followDeliveries({
         told.push(
           `${inWords(context, id, quantity)} a mais na nota do que foi contado no recebimento, e agora também no estoque. O que não veio, devolva ao fornecedor por nota.`,
         );
-    receiveRest(context, note, uncounted, arrivals);
     const orders = new Map(arrivals.map(({ order }) => [order.id, order]));
+    receiveRest(context, note, uncounted, [...orders.values()]);
     told.push(...[...orders.values()].flatMap((order) => dearer(context, order, note)));
-    return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
+    return { lines: rest, told: [...told, ...receiveOrdered(context, note, uncounted)] };
   },
   left(context, note) {
     const arrivals = arrivalsOf(context, note);

@@ -169,9 +169,9 @@ it("a receipt behind its note brings only what the note did not", async () => {
   await step("issue");
   const note = await accept(noteOf(100));
   expect(note.eventos?.map(({ descricao }) => descricao)).toEqual([
-    expect.stringContaining(`Pedido de compra ${order.number} ainda espera`),
+    expect.stringContaining(`recebidas no pedido de compra ${order.number}`),
   ]);
-  expect(stock().quantidadeEstoqueTotal).toBe(100);
+  expect([stock().quantidadeEstoqueTotal, quantitiesOnOrder(shop).get(jar)]).toEqual([100, 20]);
   const { avisos } = await receive(70);
   expect(avisos).toEqual(["Pote: 70 UN já no estoque pela nota 123."]);
   await receive(50);
@@ -182,6 +182,20 @@ it("a receipt behind its note brings only what the note did not", async () => {
   await accept(note);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   shop.records(NfeSchema).remove(note.id!);
+});
+
+it("a note that nobody has counted is what was ordered before it, and not what was ordered since; whoever knows better frees it", async () => {
+  await step("issue");
+  const note = await accept(noteOf(100, { dataHoraEmissao: new Date(Date.now() - 86_400_000).toISOString() }));
+  expect(quantitiesOnOrder(shop).get(jar)).toBe(120);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  await accept(noteOf(100));
+  expect(quantitiesOnOrder(shop).get(jar)).toBe(20);
+  const { receipts } = shop.records(PurchaseOrderSchema).get(order.id!);
+  await step("undo-receipt", { receiptId: receipts![0]!.id });
+  expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_ISSUED", items: [{ receivedQuantity: 0 }] });
+  expect(stock().quantidadeEstoqueTotal).toBe(100);
+  for (const { id } of shop.records(NfeSchema).list({})) shop.records(NfeSchema).remove(id!);
 });
 
 it("the rest of a note belongs to the order that has received a part of it, until the note is taken back", async () => {

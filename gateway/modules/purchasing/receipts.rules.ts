@@ -29,7 +29,7 @@ import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { ownCode } from "../products/shared/find.ts";
-import { freeRest, keyOfReceipt, receiveGoods, receiveRest, withoutReceipt } from "./deliveries.ts";
+import { freeRest, keyOfReceipt, receiveGoods, receiveRest, withoutReceipt, withoutRest } from "./deliveries.ts";
 import { demandConsent } from "./orderApproval.ts";
 import { changePurchaseOrder, orderLabel, purchaseOrders, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
@@ -268,7 +268,14 @@ rule(
         };
         const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered);
         avisos.push(...told);
-        if (note) assignRest = () => receiveRest(context, note, rest, freed);
+        if (note)
+          assignRest = () =>
+            void receiveRest(
+              context,
+              note,
+              rest,
+              freed.map((arrival) => arrival.order),
+            );
         if (!note) keepLastPrices(context, order, lines);
         // Include earlier receipts of the same note that have none yet.
         const together =
@@ -305,6 +312,8 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
     if (!receipt) return order;
     if (receipt !== order.receipts!.at(-1))
       throw invalid("Só o último recebimento pode ser desfeito. Abra o pedido de novo.", "receiptId");
+    // Its goods came with their note, and stay.
+    if (receipt.fromNote) return withoutRest(order, receipt);
     const left = withoutReceipt(context, order, receipt);
     // A note made from the receipt must be deleted first; the supplier's own may stay.
     if (notes(context).find(receipt.nfeId ?? "")?.entradaSemXml)
