@@ -698,3 +698,27 @@ it("whoever changes what a boleto asks for hears that the customer needs another
   expect(await change({ valor: 90 })).toEqual([expect.stringContaining("1 boleto não vale mais")]);
   expect(await change({ valor: 80 })).toEqual([]);
 });
+
+it("asks whether a single boleto is for what its payer owes already, so that he doesn't go on owing it", async () => {
+  const { id: pessoaId = "" } = ana.records(PersonSchema).create({ name: "Otto Reis", cpfCnpj: "11144477735" });
+  const vencimento = startOf(addDays(today(), 5));
+  const owe = (key: string, valor: number) =>
+    makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: key }, [
+      { key, descricao: "Manutenção", valor, vencimento, pessoaId, pessoaNome: "Otto Reis" },
+    ])[0]!;
+  const [first] = [owe("otto-1", 200), owe("otto-2", 130)];
+  const issue = async (valor: number, mesmaDivida?: boolean) =>
+    (
+      await post<{ boleto: BoletoJson }>("/boletos/avulso", {
+        ...{ pessoaId, valor, mesmaDivida, vencimento },
+        carteiraId: ana.records(CarteiraSchema).list()[0]!.id,
+      })
+    ).boleto;
+  expect(await outcome(issue(200))).toContain("O boleto é desta conta?");
+  expect(await issue(200, true)).toMatchObject({ contaId: first!.id, valor: 200 });
+  expect(await issue(200, false)).toMatchObject({ origem: "AVULSO" });
+  expect(await issue(90)).toMatchObject({ origem: "AVULSO" });
+  expect(await outcome(issue(330))).toContain("em 2 contas");
+  const { contaId = "" } = await issue(330, true);
+  expect(titles(ana).get(contaId)).toMatchObject({ origem: "MESCLAGEM", valor: 330 });
+});

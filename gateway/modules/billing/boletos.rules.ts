@@ -33,7 +33,8 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { GROUP_DAYS, isBoleto, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
-import { debtOn, hasOnlineBoleto, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
+import { debtOn, hasOnlineBoleto, isBooked, owedToday, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
+import { contentsOf, gatherTitles, MERGE } from "../titles/shared/gather.ts";
 import { send } from "../messages/shared/sending.ts";
 import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { billingMail } from "../people/shared/contacts.ts";
@@ -238,12 +239,53 @@ rule(BoletoService.method.gerar, ({ carteiraId, contaIds = [] }, context) => {
   return { boletoList, problemas };
 });
 
+/** What the payer owes already, if it is just this amount: one debt, or all of them together. */
+function owedAlready(context: Context, pessoaId: string, amount: Cents): ContasJson[] {
+  const open = titles(context)
+    .list({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "vencimento" }] })
+    .filter(canCarryBoleto);
+  const isAmount = (list: readonly ContasJson[]) =>
+    [owedToday, ({ valorAberto }: ContasJson) => toCents(valorAberto)].some(
+      (owed) => list.reduce((total, title) => total + owed(title), 0) === amount,
+    );
+  const one = open.find((title) => isAmount([title]));
+  return one ? [one] : open.length > 1 && isAmount(open) ? open : [];
+}
+
+/** Paying a boleto that stands for itself settles no debt: the customer would go on owing what he has paid. */
+function askWhetherOwed(name = "", debts: readonly ContasJson[]): Refusal {
+  const [{ descricao, numero, vencimento }] = debts as [ContasJson];
+  const owed = formataDinheiro(sum(debts.map((title) => fromCents(owedToday(title)))));
+  return new Refusal(
+    409,
+    "MESMO_DINHEIRO",
+    debts.length > 1
+      ? `${name} já deve ${owed}, em ${debts.length} contas. O boleto é delas? Elas viram uma conta só.`
+      : `${name} já deve ${owed}: "${descricao || `Conta nº ${numero}`}", que vence em ${dayText(dayOf(vencimento!))}. O boleto é desta conta?`,
+  );
+}
+
+function gathered(context: Context, debts: readonly ContasJson[]): ContasJson {
+  if (debts.length === 1) return debts[0]!;
+  context.demand("financeiro.contas_receber.altera");
+  context.demand("financeiro.contas_receber.cria");
+  return gatherTitles(context, debts, { ...contentsOf(debts), origem: MERGE });
+}
+
 rule(
   BoletoService.method.gerarAvulso,
-  ({ carteiraId, pessoaId = "", valor = 0, vencimento, descricao = "" }, context) => {
+  ({ carteiraId, pessoaId = "", valor = 0, vencimento, descricao = "", mesmaDivida }, context) => {
     const person = context.records(PersonSchema).find(pessoaId);
     if (!person) throw invalid("Escolha quem paga.", "pessoaId");
     if (!vencimento || dayOf(vencimento) < today()) throw invalid("O vencimento não pode ter passado.", "vencimento");
+    const debts = mesmaDivida === false ? [] : owedAlready(context, pessoaId, toCents(valor));
+    if (mesmaDivida && !debts.length) throw invalid(`${person.name} não deve mais este valor. Confira as contas dele.`);
+    if (debts.length) {
+      if (!mesmaDivida) throw askWhetherOwed(person.name, debts);
+      return context.transaction(() => ({
+        boleto: forTitle(context, walletFor(context, carteiraId), gathered(context, debts)),
+      }));
+    }
     const boleto = context.transaction(() =>
       issue(context, walletFor(context, carteiraId), {
         origem: "AVULSO",

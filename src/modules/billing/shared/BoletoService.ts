@@ -1,6 +1,7 @@
 import type { BoletoJson, BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
 import { BoletoService as calls } from "#schema/boleto/boleto_calls.js";
 import { $showReport } from "@/core/dialogs";
+import { answering } from "@/core/dialogs/answering";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
@@ -112,7 +113,10 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
     vencimento: string;
     descricao: string;
   }): Promise<BoletoJson> {
-    return (await this.call(calls.gerarAvulso, request, { once: this.keys.of("single") })).boleto!;
+    const once = this.keys.of("single");
+    const issue = (mesmaDivida?: boolean) => this.call(calls.gerarAvulso, { ...request, mesmaDivida }, { once });
+    const question = { title: "Boleto avulso", yes: "Sim", no: "Não, é outra cobrança" };
+    return (await answering("MESMO_DINHEIRO", question, issue, once)).boleto!;
   }
 
   async cancelar(id: string, motivo: string): Promise<void> {
