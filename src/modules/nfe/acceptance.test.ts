@@ -108,10 +108,10 @@ describe("instalments", () => {
     delete (note.duplicatas[0] as { vencimento?: string }).vencimento;
     expect(last(true)).toMatchObject({ ok: false, dica: "Há parcela sem vencimento. Informe quando ela vence." });
   });
-  it("are not asked for where goods were only lent or consigned", () => {
+  it("are not asked for where goods were only lent or consigned, or come from another branch", () => {
     const last = (...cfops: string[]) =>
       checklist({ total: 1000, produtos: cfops.map((cfop) => ({ cfop })) }, margins, options, true)[3]!.ok;
-    expect([last("5917"), last("5917", "5102")]).toEqual([true, false]);
+    expect([last("5917"), last("5152", "5409"), last("5917", "5102")]).toEqual([true, true, false]);
   });
 });
 

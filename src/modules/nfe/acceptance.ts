@@ -272,7 +272,7 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
     detalhe: isReturn
       ? `${naturezaOperacao}: nada a pagar`
       : isFree
-        ? `${isBilledBefore(note) ? "Entrega do que outra nota cobra" : "Remessa sem cobrança, como consignação ou brinde"}: nada a pagar`
+        ? `${isBilledBefore(note) ? "Entrega do que outra nota cobra" : "Remessa sem cobrança, como consignação, transferência ou brinde"}: nada a pagar`
         : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
     dica:
       hasEmpty && !isReturn

@@ -117,9 +117,13 @@ export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[0
 export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
   /^[1-7]9(0[1-9]|1[0-689]|2[0145]|49)$/.test(cfop);
 
-/** Whether the note asks for no money: its goods were given or lent, or are on consignment, which is billed once they are sold. */
+/**
+ * Whether the note asks for no money: its goods were given or lent, come from another branch of the same company, or are on consignment, which is
+ * billed once they are sold.
+ */
 export const isOnlyLent = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
-  produtos.length > 0 && produtos.every((item) => isUnsold(item) || /^[1-7]917$/.test(item.cfop ?? ""));
+  produtos.length > 0 &&
+  produtos.every((item) => isUnsold(item) || /^[1-7](15[1-6]|40[89]|65[89]|917)$/.test(item.cfop ?? ""));
 
 /** Whether goods that were lent, or sent for work on them, go back where they belong: no sale or purchase is undone. */
 export const isOnlySentBack = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
