@@ -271,6 +271,37 @@ it("raises nobody again whose price somebody has raised himself since his year w
   });
 });
 
+it("raises nobody again whose price somebody has raised himself some weeks before his year is over, in any year", async () => {
+  at("2027-04-20");
+  const plan = await makePlan({ name: "Anual", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, intervaloMeses: 12 });
+  const terms = { startDate: startOf("2026-06-10"), dueDate: startOf("2027-05-10") };
+  const [early, other] = [await contract(plan.id!, 300, terms), await contract(plan.id!, 200, terms)];
+  const due = async () => {
+    const request = { readjustmentPlan: plan, todos: true };
+    const { itens = [] } = await post<SimulaResponseJson>("/readjustment-plans/simulate", request);
+    return itens.map(({ valorAtual, reajusteEm }) => [valorAtual, dayOf(reajusteEm!)]).toSorted();
+  };
+  const raise = async (order: PedidoJson, valorUnitario: number) => {
+    const [line] = order.servicos!;
+    await post(`/pedidos/${order.id}/contract-services`, { services: [{ ...line, valorUnitario }] });
+  };
+  at("2027-05-05");
+  await raise(early, 330);
+  expect(await due()).toEqual([
+    [200, "2027-06-10"],
+    [330, "2028-06-10"],
+  ]);
+  await readjustByPlan(clock);
+  at("2027-05-10");
+  await readjustByPlan(clock);
+  at("2028-05-02");
+  await renewContracts(clock);
+  const latest = cyclesOf(ana, other).at(-1)!;
+  expect(latest.valorTotal).toBe(220);
+  await raise(latest, 240);
+  expect((await due()).find(([value]) => value === 240)).toEqual([240, "2029-06-10"]);
+});
+
 it("leaves the price of a contract that was entered ahead of its new year", async () => {
   at("2027-01-20");
   const plan = await makePlan({

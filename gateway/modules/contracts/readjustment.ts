@@ -7,6 +7,7 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { round, type Cents } from "../../../src/core/money/money.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { risen } from "../../../src/modules/contracts/shared/rising.ts";
 import { effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
 import type { Context } from "../../core/context.ts";
 import { withRise } from "./facts.ts";
@@ -78,13 +79,17 @@ export const promisedRise = (
   arredondamento: plan.arredondamento,
 });
 
-/** Since when a service costs more because somebody has raised its price himself, before any plan had done so. */
+/** Since when a service costs more because somebody has raised its price himself, beyond what plans had made of it. */
 function raisedByHand(context: Context, order: PedidoJson): Day | undefined {
   const { lines = [], rises = [] } = context.records(ContractFactsSchema).find(firstIdOf(order)) ?? {};
-  if (rises.length) return undefined;
-  const raised = lines.findLast(({ id, service }, place) => {
-    const before = lines.slice(0, place).findLast((line) => line.id === id)?.service;
-    return before && Number(service?.valorUnitario) > Number(before.valorUnitario);
+  // Their shares in such an amount don't tell apart who has raised a line.
+  if (rises.some(({ valorFixo }) => valorFixo)) return undefined;
+  const raised = lines.findLast(({ id, service, typedIn = 0 }, place) => {
+    const before = lines.slice(0, place).findLast((line) => line.id === id);
+    if (!before?.service) return false;
+    const between = rises.filter(({ cycle = 0 }) => cycle > (before.typedIn ?? 0) && cycle <= typedIn);
+    const held = between.reduce((line, rise) => risen(line, rise, 0), before.service);
+    return Number(service?.valorUnitario) > Number(held.valorUnitario);
   });
   return raised && (raised.from || contractOf(context, order).cycles[raised.cycle ?? 0]?.start);
 }
@@ -100,23 +105,28 @@ export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: Ped
   const entered = context.records(PedidoSchema).find(firstIdOf(order))?.createdAt ?? createdAt!;
   const isAhead = dayOf(entered) < begun;
   const settled = applied ? dayOf(applied) : begun > start && !isAhead ? addDays(begun, -1) : begun;
-  const byHand = raisedByHand(context, order) ?? settled;
-  const last = byHand > settled ? byHand : settled;
-  if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE" && applied) return addMonths(last, months);
+  const byHand = raisedByHand(context, order);
+  // Who raises a price himself does so when its year ends, or some weeks before.
+  const isDone = (day: Day) => Boolean(byHand && byHand >= addMonths(day, -Math.floor(months / 4)));
+  if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE" && applied) {
+    const day = addMonths(settled, months);
+    return isDone(day) ? addMonths(byHand!, months) : day;
+  }
   if (plan.baseContagem === "BASE_CONTAGEM_DATA_FIXA") {
     // With a fixed month: the first such day after the last readjustment for which the interval has passed too.
-    const earliest = applied ? addMonths(last, months - 1) : last;
+    const earliest = applied ? addMonths(settled, months - 1) : settled;
     for (let year = Number(earliest.slice(0, 4)); ; year++) {
       const day = dayInMonth(`${year}-${String(plan.mesFixo || 1).padStart(2, "0")}-01`, plan.diaFixo || 1);
-      if (day > earliest) return day;
+      if (day > earliest && !isDone(day)) return day;
     }
   }
   // Whoever picks a contract by hand knows when its price rose last.
   if (plan.abrangencia === "ABRANGENCIA_MANUAL" && !applied) return addMonths(start, months);
   // Otherwise the first anniversary of the contract after the last readjustment; one that was applied late moves none.
   let count = 1;
-  while (addMonths(start, count * months) <= last) count++;
-  return addMonths(start, count * months);
+  const anniversary = () => addMonths(start, count * months);
+  while (anniversary() <= settled || isDone(anniversary())) count++;
+  return anniversary();
 }
 
 /** Days before a readjustment at which it is prepared, since cycles are made in advance; more if the plan needs an approval. */

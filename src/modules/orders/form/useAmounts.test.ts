@@ -30,6 +30,20 @@ it.each([
   },
 );
 
+it.each([
+  ["more", 80, 30],
+  ["the same", 30, undefined],
+])("of a lasting discount, %s for this cycle alone leaves the next ones what they had", async (_, value, lasting) => {
+  setActivePinia(createPinia());
+  const service = new PedidoService("TIPO_CONTRACT");
+  const had = { descontoValor: 30, acrescimoValor: 5, contract: { number: "4" } };
+  service.setRecord({ id: "c", situacao: "PENDENTE", ...had } as never);
+  vi.spyOn(service, "save").mockResolvedValue({} as never);
+  await useAmounts(useOrderBase(service, () => undefined)).aplicaDesconto(value, false, true);
+  const terms = { number: "4", adjustmentsThisCycleOnly: true, acrescimoPermanente: 5 };
+  expect(service.record.contract).toEqual({ ...terms, ...(lasting && { descontoPermanente: lasting }) });
+});
+
 it("a discount that is typed after a part was paid leaves the one that this payment has brought", async () => {
   setActivePinia(createPinia());
   const service = new PedidoService("ped");

@@ -4,6 +4,7 @@ import { fromCents, round, toCents } from "@/core/money/money";
 import { openCharges, sellersDiscount, withSellersDiscount } from "../shared/totals";
 import { orTell } from "../shared/orTell";
 import { DECIMALS, type OrderBase } from "./base";
+import { forThisCycle } from "./thisCycle";
 
 /** `finishes` ends a sale that was closed outside the frame, at the point of sale. */
 export function useAmounts(
@@ -38,16 +39,7 @@ export function useAmounts(
   }
 
   /** What somebody takes off or adds while he receives a month of a contract is for this month. What the contract had already goes on. */
-  function forThisMonth(): PedidoJson {
-    const { contract, acrescimoValor } = service.record;
-    if (!contract || contract.adjustmentsThisCycleOnly) return {};
-    const [off, more] = [sellersDiscount(service.record), toCents(acrescimoValor)];
-    const lasting = {
-      ...(off && { descontoPermanente: fromCents(off) }),
-      ...(more && { acrescimoPermanente: fromCents(more) }),
-    };
-    return { contract: { ...contract, ...lasting, adjustmentsThisCycleOnly: true } };
-  }
+  const forThisMonth = (): PedidoJson => (service.record.contract ? { contract: forThisCycle(service.record) } : {});
 
   /** A discount first gives up fine and interest, so that the month keeps its price, and so does its note. */
   function forgiven(value: number): PedidoJson {
@@ -66,12 +58,17 @@ export function useAmounts(
 
   const [noDiscount, noSurcharge] = ["Erro ao aplicar desconto", "Erro ao aplicar acréscimo"] as const;
   /** For how long discount and surcharge of a contract hold, where somebody has said it. */
-  const holding = (isOnce?: boolean): PedidoJson =>
-    isOnce === undefined ? {} : { contract: { ...service.record.contract, adjustmentsThisCycleOnly: isOnce } };
+  function holding(what: "desconto" | "acrescimo", value: number, isOnce?: boolean): PedidoJson {
+    if (isOnce === undefined) return {};
+    const { record } = service;
+    return {
+      contract: isOnce ? forThisCycle(record, what, value) : { ...record.contract, adjustmentsThisCycleOnly: false },
+    };
+  }
   const aplicaDesconto = (value: number, _isPercent = false, isOnce?: boolean) =>
-    applyAmounts({ ...discounted(value), ...holding(isOnce) }, noDiscount);
+    applyAmounts({ ...discounted(value), ...holding("desconto", value, isOnce) }, noDiscount);
   const aplicaAcrescimo = (value: number, isPercent = false, isOnce?: boolean) =>
-    applyAmounts({ ...surcharged(value, isPercent), ...holding(isOnce) }, noSurcharge);
+    applyAmounts({ ...surcharged(value, isPercent), ...holding("acrescimo", value, isOnce) }, noSurcharge);
   const descontaAoReceber = (value: number) => applyAmounts(forgiven(value), noDiscount);
   const acrescentaAoReceber = (value: number, isPercent = false) =>
     applyAmounts({ ...surcharged(value, isPercent), ...forThisMonth() }, noSurcharge);
