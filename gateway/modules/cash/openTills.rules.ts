@@ -7,8 +7,9 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
 import { audienceOf, defineEvent, events, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { closings, inHand, mustHold } from "./shared/drawer.ts";
@@ -54,21 +55,35 @@ export function tellOpenTills(context: Context): void {
 const putAway = ({ sangrias = [] }: FechamentoCaixaJson): Cents =>
   toCents(sum(sangrias.flatMap(({ contaNome, valor }) => (contaNome ? Number(valor) : []))));
 
+/** One word for all colleagues: a manager on holiday would hear of each of them on another day. */
 export function tellWaitingClosings(context: Context): void {
   const waiting = closings(context).list({
     match: { situacao: "PENDENTE" },
     orderBy: [{ fieldName: "dataHoraFinal" }],
   });
-  for (const [operatorId, own] of Map.groupBy(waiting, ({ operadorId = "" }) => operadorId)) {
-    const days = daysBetween(dayOf(own[0]!.dataHoraFinal!), today());
-    const isDue = days > 0 && days % 7 === 0;
-    const away = isDue ? own.reduce((total, closing) => total + putAway(closing), 0) : 0;
-    const cash = isDue ? own.reduce((total, closing) => total + inHand(closing), away) : 0;
-    if (cash <= 0) continue;
-    tell(context, [operatorId], {
-      title: `${own[0]!.operadorNome} contou ${formataDinheiro(fromCents(cash))} que ninguém conferiu`,
-      body: `${own.length === 1 ? "Um fechamento de caixa espera" : `${own.length} fechamentos de caixa esperam`} há ${days} dias. ${away ? `${formataDinheiro(fromCents(away))} foram para o cofre ou o banco, diz o caixa. ` : ""}Confira o dinheiro e aceite ou rejeite.`,
-    });
+  for (const { id: readerId } of audienceOf(context, events.get(event)!)) {
+    const others = waiting.filter(({ operadorId }) => operadorId !== readerId);
+    const days = others.length ? daysBetween(dayOf(others[0]!.dataHoraFinal!), today()) : 0;
+    if (days <= 0 || days % 7) continue;
+    const tills = Array.from(Map.groupBy(others, ({ operadorId = "" }) => operadorId).values(), (own) => {
+      const away = addCents(own.map(putAway));
+      return { name: own[0]!.operadorNome!, count: own.length, away, cash: away + addCents(own.map(inHand)) };
+    }).filter(({ cash }) => cash > 0);
+    if (!tills.length) continue;
+    const total = (member: "count" | "away" | "cash") => addCents(tills.map((till) => till[member]));
+    const [count, away, cash] = [total("count"), total("away"), formataDinheiro(fromCents(total("cash")))];
+    const names = someOf(tills.map((till) => `${till.name} ${formataDinheiro(fromCents(till.cash))}`));
+    const isOne = tills.length === 1;
+    notify(
+      context,
+      {
+        event,
+        actionUrl: "/fechamentos-caixa",
+        title: isOne ? `${tills[0]!.name} contou ${cash} que ninguém conferiu` : `Ninguém conferiu ${cash} dos caixas`,
+        body: `${count === 1 ? "Um fechamento de caixa espera" : `${count} fechamentos de caixa esperam`} há ${days} dias${isOne ? "" : ` (${names})`}. ${away ? `${formataDinheiro(fromCents(away))} foram para o cofre ou o banco, diz o caixa. ` : ""}Confira o dinheiro e aceite ou rejeite.`,
+      },
+      [readerId!],
+    );
   }
 }
 

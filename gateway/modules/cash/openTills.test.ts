@@ -57,7 +57,8 @@ it("and of closings that nobody has looked at for a week", async () => {
     vi.setSystemTime(monday + day * 86_400_000);
     tellWaitingClosings(people.ana);
   }
-  const titles = (who: "ana" | "lia") => inboxOf(people[who], people[who].user.id!).map(({ title }) => title);
+  const titles = (who: "ana" | "lia" | "rui") => inboxOf(people[who], people[who].user.id!).map(({ title }) => title);
   expect(titles("ana")).toEqual(["lia contou R$ 300,00 que ninguém conferiu"]);
   expect(titles("lia")).toEqual(["ana contou R$ 300,00 que ninguém conferiu"]);
+  expect(titles("rui")).toEqual(["Ninguém conferiu R$ 600,00 dos caixas"]);
 });

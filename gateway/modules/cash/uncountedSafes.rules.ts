@@ -18,6 +18,7 @@ import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts
 import { cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { lines } from "./shared/statementLines.ts";
+import { turns } from "./shared/turns.ts";
 
 const permission = "financeiro.fechamento_caixa.aceita";
 /** What these people bring and take needs no question. */
@@ -69,7 +70,10 @@ function questionOf(context: Context, account: CaixaJson, since: Day): string {
     conditions: during(["GTE", startOf(since)]),
     orderBy: [{ fieldName: "createdAt" }],
   });
-  const byStaff = movements.filter(({ userId }) => isUntold(context, trusted, userId));
+  // The change of a till never left its drawer: accepting a closing has only booked it here, and the next opening back.
+  const isChange = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
+    source === "ABERTURA" && turns(context).find(sourceId) !== undefined;
+  const byStaff = movements.filter((movement) => isUntold(context, trusted, movement.userId) && !isChange(movement));
   const balance = balanceOf(context, id);
   const monthAgo = startOf(addDays(today(), -DAYS));
   const isNew = !byStaff.length || byStaff[0]!.createdAt! > monthAgo;

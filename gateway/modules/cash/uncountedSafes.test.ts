@@ -68,3 +68,25 @@ it("a bank account whose statement nobody reads is asked about, where others hav
     "Poupança: confira no banco o saldo, que deve ser R$ 4.800,00 (levaram: Caio R$ 4.800,00)",
   ]);
 });
+
+it("nobody has taken out of a safe the change with which he opens his till, though all of a closing is booked there", async () => {
+  const boss = shops.as("change.admin");
+  const caio = shops.as("caio.change");
+  const caixaDestinoId = boss.records(CaixaSchema).create({ nome: "Gaveta da dona", tipoMoeda: "BRL" }).id!;
+  const start = Date.now() + 400 * 86_400_000;
+  const till = (by: typeof caio, path: string, body: object) =>
+    shops.call<{ fechamentoCaixa: { id: string } }>(by, "POST", `/fechamento-caixa/${path}`, body);
+  for (let week = 0; week < 7; week++) {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + 7 * week * 86_400_000 });
+    await till(caio, "abertura", { valor: 100 });
+    postMovement(caio, { amount: 500_00, source: "PEDIDO", sourceId: `o${week}`, key: `o${week}`, descricao: "Venda" });
+    vi.setSystemTime(Date.now() + 3_600_000);
+    const { id } = (await till(caio, "rapido", { dinheiro: 600, deAntes: 0 })).fechamentoCaixa;
+    await till(boss, "aceita", { id, realizarSangria: true, caixaDestinoId });
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await tellWeek(boss);
+  }
+  vi.useRealTimers();
+  const words = inboxOf(boss, boss.user.id!).map(({ body = "" }) => body);
+  expect(words.filter((body) => body.includes("Gaveta da dona"))).toEqual([]);
+});
