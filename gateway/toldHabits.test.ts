@@ -45,18 +45,19 @@ it("nobody is conspicuous by who comes while he works, nor by customers who chan
 });
 
 it("who takes items off sales is conspicuous where these are paid in cash, and others hardly ever", () => {
-  const linesOf = (leftOtherwise: number) => {
+  const linesOf = (inCash: number, otherwise: number) => {
     const habits = new Habits();
-    for (const name of ["Ana", "Ivo"])
-      for (const kind of ["leftInCash", "leftOtherwise"] as const) habits.add(kind, name, 0, 4_000_00);
-    for (let sale = 0; sale < 9; sale++) {
-      habits.add("leftInCash", "Ivo", 60_00);
-      habits.add("leftOtherwise", "Ivo", leftOtherwise);
+    for (const [kind, times] of Object.entries({ leftInCash: inCash, leftOtherwise: otherwise })) {
+      for (const name of ["Ana", "Ivo"]) habits.add(kind as "leftInCash", name, 0, 4_000_00);
+      for (let sale = 0; sale < times; sale++) habits.add(kind as "leftInCash", "Ivo", 60_00);
     }
     return habits.lines(boss, () => {});
   };
-  expect(linesOf(40_00)).toEqual([]);
-  expect(linesOf(0)).toEqual([expect.stringMatching(/^Itens tirados de vendas pagas em dinheiro, .*: Ivo .* \(14% /)]);
+  // Some customers have too little cash with them.
+  expect([...linesOf(9, 9), ...linesOf(30, 9)]).toEqual([]);
+  expect(linesOf(9, 0)).toEqual([
+    expect.stringMatching(/^Itens tirados de vendas pagas em dinheiro, .*: Ivo .* \(14% /),
+  ]);
 });
 
 it("what leaves a sale once a part of it was paid counts as if all were cash: the rest may have been", async () => {

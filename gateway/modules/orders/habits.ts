@@ -144,26 +144,27 @@ function compared(
 ): Found {
   const all = [...shares.values()];
   // Neither a typing error, which is dearer than all that he does, nor many trifles hide the rest: at some size it stands out.
-  const isFarMore = (own: Share, others = all.filter((one) => one !== own)): boolean => {
+  const isFarMore = (own: Share, others = all.filter((one) => one !== own), often = 1): boolean => {
     const othersWhole = totalOf(others, "whole");
     const isAlone = FAR_MORE * othersWhole < own.whole;
     if (!own.whole || (isAlone && !percent)) return false;
-    const [rate, least] = isAlone ? [0, alone] : [own.whole / othersWhole, percent];
+    const [rate, least] = isAlone ? [0, alone] : [(often * own.whole) / othersWhole, percent];
     const othersEach = others.flatMap((one) => one.each ?? []);
     return [...new Set(own.each)].some((most) => {
       const [part, theirs] = [upTo(own.each ?? [], most), upTo(othersEach, most)];
       const usual = part.sum - upTo(own.dearest ?? [], most).sum;
       const doubt = Math.sqrt(part.squares + rate ** 2 * theirs.squares);
-      const isMuch = 100 * usual >= least * own.whole && usual > FAR_MORE * rate * theirs.sum;
+      const isMuch = 100 * usual >= least * own.whole && often * usual > FAR_MORE * rate * theirs.sum;
       return isMuch && part.sum - rate * theirs.sum > NEARLY * Math.sqrt(times) * doubt;
     });
   };
   const least = lately === shares ? OF_WEEK : OF_WEEKS;
   const isHabit = (own: Share) =>
     own.part >= least && Number(lately.get(own.name)?.part) >= GOES_ON && own.times >= times;
+  // Who has too little cash with him leaves something there: that may happen so much more often, in each shop.
   const isElsewhere = (own: Share): boolean => {
     const other = beside?.get(own.name);
-    return Boolean(beside) && (FAR_MORE * Number(other?.whole ?? 0) < own.whole || !isFarMore(own, [other!]));
+    return Boolean(beside) && (FAR_MORE * Number(other?.whole ?? 0) < own.whole || !isFarMore(own, [other!], FAR_MORE));
   };
   const by = all.filter((own) => isHabit(own) && isFarMore(own) && !isElsewhere(own));
   const names = (by.length ? all : [])
