@@ -758,6 +758,28 @@ it.each([
   expect(made.reduce((sum, { id }) => sum + Number(titles(ana).get(id!).divida ?? 0), 0)).toBe(left);
 });
 
+it.each([
+  ["MERCADO PAGO TRANSF", 1],
+  ["PIX RECEBIDO MERCADO LIVRE", -7],
+  ["REPASSE MERCADO LIVRE", -14],
+])(
+  "%s pays what a marketplace has sold and owes since %d days, less the fee that nobody has entered",
+  async (text, late) => {
+    const bank = makeBank();
+    const [pessoaNome, vencimento] = ["Mercado Livre", startOf(ago(late))];
+    const sales = [191.8, 54.9, 31.9].map((valor) => ({
+      ...{ tipoPagamento: "CARTEIRA DIGITAL", descricao: "Venda", key: newId() },
+      ...{ pessoaNome, vencimento, valor },
+    }));
+    const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+    await bank.says([0, 232.62, text]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id)).toMatch(/R\$.45,98 a menos, que ficam como taxa/);
+    expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 232_62]);
+    expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(3).fill("QUITADO"));
+  },
+);
+
 it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   "%s pays a bill with the interest that is not known here",
   async (text) => {

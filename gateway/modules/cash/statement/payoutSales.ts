@@ -43,6 +43,11 @@ export function kindIn(line: ExtratoLancamentoJson): string | undefined {
 
 export const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
+/** Marketplaces and delivery apps pay when the goods have arrived, whatever day was expected. */
+export const isOfMarket = ({ title }: Invoice): boolean => title?.tipoPagamento === "CARTEIRA DIGITAL";
+/** So many days before it was expected, or after. */
+export const MARKET_DAYS = 15;
+
 /** When sales are due that card companies pay now, in days before and after the line. */
 export const ABOUT_NOW = [NEAR.title, GROUP_DAYS] as const;
 export const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
@@ -51,12 +56,14 @@ export const AT_ANY_TIME = [WIDE.title, WIDE.title] as const;
 export const openByCards = (
   context: Context,
   line: ExtratoLancamentoJson,
-  due: readonly [before: number, after: number],
+  [before, after]: readonly [before: number, after: number],
   conditions: readonly FilterConditionJson[] = [],
-): Invoice[] =>
-  openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, conditions).filter(({ title }) =>
-    isOperators(title!),
+): Invoice[] => {
+  const due = [before, Math.max(after, MARKET_DAYS)] as const;
+  return openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, conditions).filter(
+    (one) => isOperators(one.title!) && (isOfMarket(one) || dayNumber(one.due) - dayNumber(line.data) <= after),
   );
+};
 
 /** Only that of whom the line names, if it does. */
 function owedByNamed(...asked: Parameters<typeof openByCards>): Invoice[] {

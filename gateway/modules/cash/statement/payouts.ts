@@ -35,8 +35,10 @@ import {
   AT_ANY_TIME,
   byDays,
   isFromOperator,
+  isOfMarket,
   isVoucher,
   kindIn,
+  MARKET_DAYS,
   MOST_DAYS,
   namesIn,
   openByCards,
@@ -92,6 +94,8 @@ const NEAR_DAYS = 3;
 const MOST_KEPT_AHEAD = 20;
 /** Each instalment's fee is rounded here, and only their sum there. */
 const ROUNDED = 10;
+/** Marketplaces and delivery apps keep far more than card companies, in percent, and few shops enter it. */
+const MOST_KEPT_BY_MARKETS = 28;
 /** Credit cards are paid out after a month and a weekend. */
 const PAYOUT_DAYS = 40;
 
@@ -140,13 +144,19 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
   return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
 }
 
+const areOfMarket = (sales: readonly Invoice[]): boolean => sales.length > 0 && sales.every(isOfMarket);
+
+/** The most that is kept of these sales beyond the registered fee, in percent. */
+const mostKeptOf = (sales: readonly Invoice[]): number =>
+  areOfMarket(sales) && !feeIn(sales) ? MOST_KEPT_BY_MARKETS : MOST_KEPT;
+
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
 function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
-  const { usual, most = MOST_KEPT } = money;
+  const { usual, most = mostKeptOf(sales) } = money;
   // They round each fee otherwise, and may give back that of what went back.
   const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
-  if (apart > (sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
+  if (apart > (areOfMarket(sales) ? MARKET_DAYS : sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
   const whole = owedIn(sales) + backIn(refunds);
   // What goes back may go without its fee, which is high where many instalments were paid at once.
   const more = -kept - feeIn(sales);
@@ -170,7 +180,7 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   if (unplanned && (own.apart || own.strange)) return [];
   // Each fee may be rounded otherwise by half a cent.
   const isExact = own.sales.length > 1 && 2 * Math.abs(payout.kept) <= own.sales.length;
-  const perDay = isExact ? PER_DAY_EXACT : PER_DAY;
+  const perDay = areOfMarket(own.sales) ? 0 : isExact ? PER_DAY_EXACT : PER_DAY;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
   return [
@@ -443,9 +453,9 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
   kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
     ? owedByNow(context, line, owedByCards(context, line, AT_ANY_TIME)).filter(
-        ({ title, due }) =>
-          dayNumber(due) - dayNumber(line.data) <= GROUP_DAYS &&
-          [undefined, title!.tipoPagamento].includes(kindIn(line)),
+        (one) =>
+          dayNumber(one.due) - dayNumber(line.data) <= (isOfMarket(one) ? MARKET_DAYS : GROUP_DAYS) &&
+          [undefined, one.title!.tipoPagamento].includes(kindIn(line)),
       )
     : [];
 
