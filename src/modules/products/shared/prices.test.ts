@@ -71,6 +71,12 @@ describe("prices beside the cash price", () => {
     expect(pricesOf({})).toEqual([84, 70]);
     expect(precoDeVenda({ valorUnitario: 60 }, "aprazo", { ...shirt, precoVendaAprazo: 80 })).toBe(60);
   });
+
+  it("never make credit cheaper than cash, nor wholesale dearer, once the cash price has changed alone", () => {
+    const others = { precoVendaAprazo: 55, precoVendaAtacado: 40 };
+    expect(precoDeVenda({ valorUnitario: 60, ...others }, "aprazo")).toBe(60);
+    expect(precoDeVenda({ valorUnitario: 35, ...others }, "atacado")).toBe(35);
+  });
 });
 
 describe("the price of a sale", () => {

@@ -15,8 +15,8 @@ type Priced = Pick<ProdutoJson, (typeof priceMembers)[PriceList]>;
 export const isPriceList = (name: string): name is PriceList => Object.hasOwn(priceMembers, name);
 
 /**
- * A product's own price; a variation without one has its parent's. A list without a price takes the cash price. A size that only has a cash price
- * of its own costs no less on credit, and no more in wholesale.
+ * A product's own price; a variation without one has its parent's. A list without a price takes the cash price. Nothing costs less on credit than
+ * in cash, nor more in wholesale: the cash price may have changed alone, such as by a supplier's list.
  */
 export function precoDeVenda(product: Priced, list: string = "", parent?: Priced): number {
   const own = product.valorUnitario || 0;
@@ -25,8 +25,8 @@ export function precoDeVenda(product: Priced, list: string = "", parent?: Priced
   const member = priceMembers[list];
   // A product that costs the same on credit has no price of its own there.
   const inherited = (parent?.[member] !== parent?.valorUnitario && parent?.[member]) || cash;
-  const nearest = list === "aprazo" ? Math.max(inherited, own) : Math.min(inherited, own || inherited);
-  return product[member] || nearest;
+  const price = product[member] || inherited;
+  return list === "aprazo" ? Math.max(price, cash) : Math.min(price, cash || price);
 }
 
 /** All prices of a variation with those that it has from its parent; 0 for a list in which neither has one. */
