@@ -279,7 +279,7 @@ function evenOut(context: Context, closing: FechamentoCaixaJson, other: Fechamen
 
 /**
  * Accepted counts of the drawer that have lacked just so much within the last week, one of them or all together. Of what a colleague was paid
- * elsewhere, he may have spent a part, such as on fuel.
+ * elsewhere, he may have spent a part, such as on fuel. A round amount is rather new change, unless a colleague had been paid it.
  */
 function thatLacked(
   context: Context,
@@ -288,14 +288,15 @@ function thatLacked(
 ): FechamentoCaixaJson[] {
   const drawer = drawerOfTurn(context, turnoId);
   const since = new Date(Date.parse(dataHoraFinal) - 7 * DAY).toISOString();
+  const isElsewhere = (one: FechamentoCaixaJson) =>
+    toCents(sum((one.entradasDeOutros ?? []).map(({ valor }) => Number(valor)))) >= -cashFound(one);
   const lacking = closings(context)
     .list({ match: { situacao: "ACEITO" }, conditions: between("dataHoraFinal", since, dataHoraFinal) })
-    .filter((one) => cashFound(one) < 0 && !one.explicacoes?.length && drawerOfTurn(context, one.turnoId) === drawer);
+    .filter((one) => cashFound(one) < 0 && !one.explicacoes?.length && drawerOfTurn(context, one.turnoId) === drawer)
+    .filter((one) => amount % 10_00 !== 0 || isElsewhere(one));
   const isAll = (some: FechamentoCaixaJson[]) => -addCents(some.map(cashFound)) === amount;
-  const isElsewhere = (one: FechamentoCaixaJson) =>
-    -cashFound(one) >= amount &&
-    toCents(sum((one.entradasDeOutros ?? []).map(({ valor }) => Number(valor)))) >= -cashFound(one);
-  return [...lacking.map((one) => [one]), lacking].find(isAll) ?? lacking.filter(isElsewhere).slice(-1);
+  const isMore = (one: FechamentoCaixaJson) => -cashFound(one) >= amount && isElsewhere(one);
+  return [...lacking.map((one) => [one]), lacking].find(isAll) ?? lacking.filter(isMore).slice(-1);
 }
 
 /**

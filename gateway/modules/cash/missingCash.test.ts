@@ -71,6 +71,16 @@ it.each([
   },
 );
 
+it("the loss of a cashier who gets as much new change the next day", async () => {
+  const shop = makeShop("newchange");
+  shop.sell("lia", 249);
+  await shop.accept(await shop.count("lia", 199), "stays", { lancaFalta: true });
+  await shop.open("lia", 199);
+  await call(shop.people.lia, "POST", "/fechamento-caixa/suprimento", { valor: 50, motivo: "Troco" });
+  await shop.accept(await shop.count("lia", 249), "stays", { lancaFalta: true });
+  expect(shop.people.ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO" } })).toBe(-50);
+});
+
 it("cash that was counted as Pix", async () => {
   const shop = makeShop("otherkind");
   shop.sell("lia", 249);

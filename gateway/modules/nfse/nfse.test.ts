@@ -43,6 +43,7 @@ import { workOfDay } from "../../core/starting.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
+import { notesFromOrders } from "./shared/fromOrders.ts";
 
 const address = {
   endCep: "30112010",
@@ -1408,6 +1409,29 @@ describe("by themselves", () => {
     const { nfseId } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
     expect(await read(nfseId!)).toMatchObject({ total: 150, descontoCondicional: 6, impostos: { valorLiquido: 144 } });
     vi.setSystemTime(moment);
+  });
+
+  it.each([
+    ["for paying early, of which a part is for goods", { descontoDiaPercentual: 4 }, 6],
+    ["of a tax that the customer has kept", {}, undefined],
+  ])("a note tells no other discount than that of its services: %s", async (_, terms, told) => {
+    const admin = companies.as("oficina.admin");
+    const pessoa = admin.records(PersonSchema).create({ name: tomador.nome, cpfCnpj: tomador.cpfCnpj });
+    const { id: produtoId } = admin.records(ProdutoSchema).create({ nome: "Filtro", valorUnitario: 50 });
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        ...{ tipo: "os", pessoa: { id: pessoa.id, nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } },
+        produtos: [{ produtoId, quantidade: 1, valorUnitario: 50 }],
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+      },
+    });
+    const payments = [{ formaPagamentoId: "notes-boleto", valorPago: 200 }];
+    const paid = await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${pedido.id}/payments`, { payments });
+    const [debt] = debtsOfSale(admin, paid.pedido);
+    titles(admin).update(debt!.id!, { ...debt, ...terms });
+    bookPayment(admin, debt!.id!, { formaPagamentoId: "notes-cash", valor: 192, isWhole: true });
+    const [note] = notesFromOrders(admin, { ids: [pedido.id!] });
+    expect(note!.descontoCondicional || undefined).toBe(told);
   });
 
   it("a month that was paid before its note was to come with the payment gets it too", async () => {

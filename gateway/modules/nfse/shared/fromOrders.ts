@@ -10,6 +10,7 @@ import {
   addCents,
   fromCents,
   lineTotal,
+  proportion,
   round,
   share,
   sum,
@@ -32,6 +33,7 @@ import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { debtsOfSale } from "../../orders/shared/saleTitles.ts";
+import { isBooked, isReturn } from "../../titles/shared/debt.ts";
 import { issueNote } from "./emission.ts";
 import {
   changeNote,
@@ -222,14 +224,21 @@ function withOneCode(context: Context, note: NfseJson): NfseJson {
   return others.length && mayChange(note) ? keepNote(context, computed(context, { ...note, servicos: own })) : note;
 }
 
-/** What the customer was let off because he paid his debts of these sales early. Parents deduct from their tax what they have really paid. */
-const givenForPaying = (context: Context, sales: readonly PedidoJson[]): number =>
-  sum(
-    sales
-      .flatMap((order) => debtsOfSale(context, { pagamentos: order.pagamentos?.filter(isEffective) }))
-      .flatMap(({ pagamentos = [] }) => pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"))
-      .map(({ valorDesconto }) => valorDesconto),
+/**
+ * What the customer was let off of the services because he paid early. Parents deduct from their tax what they have really paid. What goods have
+ * cost, went back, or was kept for a tax is no discount of the service.
+ */
+function givenForPaying(context: Context, { pagamentos, valorTotalServico, valorTotalProduto }: PedidoJson): Cents {
+  const given = debtsOfSale(context, { pagamentos: pagamentos?.filter(isEffective) })
+    .filter(({ descontoDiaPercentual, descontoDiaValor }) => descontoDiaPercentual || descontoDiaValor)
+    .flatMap(({ pagamentos: paid = [] }) => paid.filter((payment) => isBooked(payment) && !isReturn(payment)))
+    .map(({ valorDesconto }) => valorDesconto);
+  return proportion(
+    toCents(sum(given)),
+    toCents(valorTotalServico),
+    toCents(sum([valorTotalServico, valorTotalProduto])),
   );
+}
 
 /**
  * The sales' notes, one for each service code: existing ones, and new ones for the rest. The caller must have checked that the user may see the
@@ -272,7 +281,10 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const groups = byCode(due);
-    const descontoCondicional = living.length || groups.length > 1 ? 0 : givenForPaying(context, sales);
+    const descontoCondicional =
+      living.length || groups.length > 1
+        ? 0
+        : fromCents(addCents(sales.map((order) => givenForPaying(context, order))));
     const made = groups.map((servicos) =>
       makeNote(context, {
         ...(descontoCondicional && { descontoCondicional }),
