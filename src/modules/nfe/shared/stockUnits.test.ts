@@ -15,6 +15,12 @@ it.each([
   ["NPK 20-05-20 SC 50KG", "TON", "SC", 20],
   ["MILHO GRAO SACA 60 KG", "KG", "SC", 0],
   ["QUEIJO PRATO 4KG", "KG", "UN", 0],
+  ["CHAPA GRANITO SAO GABRIEL 2CM 2,80X1,80", "PC", "M2", 5.04],
+  ["VIDRO TEMPERADO 8MM 3300 X 2140 X 8", "CH", "M²", 7.062],
+  ["PISO ESMALTADO 60X60 CX 2,16M2", "CX", "M2", 2.16],
+  ["MARMORE TRAVERTINO 2,50 X 1,60 M2", "PC", "M2", 4],
+  ["PORCELANATO 120X120", "CX", "M2", 0],
+  ["CHAPA GRANITO 2,80X1,80", "M2", "M2", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
   expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
     factor,

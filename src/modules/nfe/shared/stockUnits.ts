@@ -54,6 +54,24 @@ function bagsNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit = ""):
   return kilos && each && !(kilos % each) && /^(SC|SAC|BAG)/i.test(stockUnit.trim()) ? kilos / each : undefined;
 }
 
+/**
+ * What is kept in square metres is often sold by the box or the slab, and its name alone tells the size: "PISO 60X60 CX 2,16M2", "CHAPA SAO GABRIEL
+ * 2CM 2,80X1,80". The sides of a tile don't say how many are in a box.
+ */
+function areaNamed({ un = "", produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: string): number | undefined {
+  if (isOtherUnit(stockUnit, "M2") || !isOtherUnit(un, "M2")) return undefined;
+  const numbers = (text = "") => (text.match(/\d+(?:[.,]\d+)?/g) ?? []).map((one) => Number(one.replace(",", ".")));
+  const [told] = numbers(/(?<!\d ?X ?|[\d.,])\d+(?:[.,]\d+)? ?M[2²]/i.exec(produtoNomeNfe)?.[0]);
+  if (told) return told;
+  const [length = 0, width = 0] = numbers(/\d+(?:[.,]\d+)?(?: ?X ?\d+(?:[.,]\d+)?)+/i.exec(produtoNomeNfe)?.[0]).sort(
+    (a, b) => b - a,
+  );
+  // Sides are written in metres, centimetres or millimetres.
+  const metre = length >= 1000 ? 1000 : length >= 20 ? 100 : 1;
+  const area = round((length / metre) * (width / metre), 4);
+  return area > 1 && !/^(CX|CAIXA|PCT|PAL)/i.test(un.trim()) ? area : undefined;
+}
+
 /** Boxes may tell their pieces in the name alone, "OLEO 900ML CX20": the number by which the price comes near the known cost of a piece. */
 function piecesNamed(
   { un, produtoNomeNfe = "", valorUnitario }: NfeProdutoJson,
@@ -74,6 +92,7 @@ export function stockFactor(item: NfeProdutoJson, stockUnit?: string, cost?: num
     measured(item.un, stockUnit) ??
     weightNamed(item, stockUnit) ??
     bagsNamed(item, stockUnit) ??
+    areaNamed(item, stockUnit) ??
     piecesNamed(item, stockUnit, cost) ??
     1;
   return pieces === 1 ? 0 : pieces;
