@@ -329,6 +329,27 @@ it("a payout from which a machine's rent was taken pays what was due by then, ra
   expect([await launched(bank, 63.52, "SIM"), isPaid(sales[2]!)]).toEqual(["done", false]);
 });
 
+it.each(["", "SIM"])(
+  "a deposit that the bank tells after its sale was cancelled goes back once%s",
+  async (asCredit) => {
+    const bank = makeBank();
+    const nome = asCredit ? "Marina Duarte" : "Helena Prates";
+    const pessoa = { id: ana.records(PersonSchema).create({ name: nome }).id, nome };
+    const servicos = [{ id: "1", servicoNome: "Bancada", quantidade: 1, valorUnitario: 874 }];
+    if (asCredit) createOrder(ana, { tipo: "orc", pessoa, servicos });
+    const paid = { source: "PEDIDO", tipoPagamento: "PIX", pessoaId: pessoa.id, pessoaNome: nome } as const;
+    reverseMovement(ana, bank.books(3, 437, paid).id!, "Cliente desistiu");
+    await bank.says([3, 437, `PIX RECEBIDO ${nome}`]);
+    expect([await launched(bank, 437, asCredit), bank.balance()]).toEqual(["done", 437_00]);
+    const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } })?.saldo;
+    expect(letter()).toBe(asCredit ? 437 : undefined);
+    await bank.says([0, -437, `PIX ENVIADO ${nome}`]);
+    expect(await launched(bank, -437)).toContain(asCredit ? "são o saldo da carta de crédito" : "e voltam agora");
+    expect([await launched(bank, -437, "SIM"), bank.balance()]).toEqual(["done", 0]);
+    expect(letter()).toBe(asCredit ? 0 : undefined);
+  },
+);
+
 it("who has paid twice gets all of it back and owes nothing again, though a fine had been taken from it", async () => {
   const bank = makeBank();
   const debt = owe("rec", "Rosa Alvim", 81.65);

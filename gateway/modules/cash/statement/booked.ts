@@ -11,7 +11,7 @@ import { newId } from "../../../core/records.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { around } from "../shared/balances.ts";
 import { BANK_FEES, TILL_SURPLUS } from "../shared/standardChart.ts";
-import { lines, linesOf, withoutLines } from "../shared/statementLines.ts";
+import { lines, linesOf, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { AS_NEW, type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ofMonthsOver } from "./bills.ts";
@@ -77,6 +77,24 @@ export const bringHere = (
     descricao: `Está em outra conta: ${twin.descricao}`.slice(0, 200),
   }).here;
 
+/**
+ * Whether as much was launched before from a line of the opposite way that names the same person: of a deposit whose sale was cancelled before the
+ * bank's file was read, what it had brought goes back now, and not what was taken back already.
+ */
+function cameAnew(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson, name?: string): boolean {
+  const movements = context.records(MovimentoCaixaSchema);
+  return lines(context)
+    .list({
+      match: { caixaId, valor: -valor, situacao: "CONCILIADO" },
+      conditions: around([data], AGAIN_DAYS, 0, "data"),
+    })
+    .some(
+      (one) =>
+        isNamedIn(one.descricao, name) &&
+        movementsOfLine(one).some((id) => movements.find(id)?.sourceKey?.includes(one.id!)),
+    );
+}
+
 /** What was given back to whom the line names, though the bank has told nothing near of how it had come; and then how it had. */
 function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const { caixaId, valor, data = "" } = line;
@@ -89,7 +107,8 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
         movement.source !== "EXTRATO" &&
         (movement.reversedById ? mayStand(context, movement) : movement.reversesId) &&
         isNamedIn(line.descricao, movement.pessoaNome) &&
-        !linesOf(context, movement).length,
+        !linesOf(context, movement).length &&
+        (mayStand(context, movement) || !cameAnew(context, line, movement.pessoaNome)),
     );
 }
 
