@@ -772,10 +772,13 @@ it.each([
       ...{ pessoaNome, vencimento, valor },
     }));
     const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+    await bank.says([1, 232.61, "RECEBIMENTO DIVERSOS"]);
+    const [other] = await bank.lines("PENDENTE");
+    expect(await bank.launches(other!.id)).toBe("done");
     await bank.says([0, 232.62, text]);
     const [line] = await bank.lines("PENDENTE");
     expect(await bank.launches(line!.id)).toMatch(/R\$.45,98 a menos, que ficam como taxa/);
-    expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 232_62]);
+    expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 465_23]);
     expect(made.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(Array(3).fill("QUITADO"));
   },
 );

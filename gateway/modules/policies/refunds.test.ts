@@ -682,6 +682,20 @@ it("a sale whose money the till's count has missed may have been entered twice: 
   expect(await told()).toEqual([expect.stringMatching(/fechamento de caixa nº 7 faltavam.*lançada duas vezes/)]);
 });
 
+it("who gives all goods back within a week is owed their freight as well, and a company is not", async () => {
+  const told = async (quantidade: number, cpfCnpj: string) => {
+    const pedidoId = await sell(2, 30, { valorFrete: 12, pessoa: { nome: "Lia", cpfCnpj }, payments: [cash(72)] });
+    const itens = [{ vendaItemId: "l", quantidade }];
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId,
+      itens,
+    });
+    return (await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`)).avisos ?? [];
+  };
+  expect(await told(2, "52998224725")).toEqual([expect.stringMatching(/frete de R\$.12,00 não está neste valor/)]);
+  expect([await told(1, "52998224725"), await told(2, "11222333000181")]).toEqual([[], []]);
+});
+
 it("an invoice's statement comes to what it asks for, whether goods came back before or since", async () => {
   const { first, close, invoice } = await onAccount();
   await back(first, 0.5);

@@ -13,6 +13,7 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
@@ -262,6 +263,21 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
     : [];
 }
 
+const WEEK = 7 * 86_400_000;
+
+/** Who has bought at a distance may change his mind for a week after he got the goods. Then he gets back what their delivery has cost, too. */
+function keptFreight({ valorFrete, valorTotal, pessoa, dataHoraEntrega }: PedidoJson, back: Cents): string[] {
+  const freight = toCents(valorFrete);
+  const isWhole = back > 0 && back >= toCents(valorTotal) - freight;
+  const isCompany = onlyCpfCnpj(pessoa?.cpfCnpj).length > 11;
+  const isLate = dataHoraEntrega && Date.now() - Date.parse(dataHoraEntrega) > WEEK;
+  return freight > 0 && isWhole && !isCompany && !isLate
+    ? [
+        `O frete de ${formataDinheiro(fromCents(freight))} não está neste valor. Se o cliente desistiu da compra em até 7 dias, devolva-o à parte.`,
+      ]
+    : [];
+}
+
 /** Tells of payments that the till's count has missed as well: who has entered a sale twice gets nothing back for it. */
 const neverCame = (context: Context, ways: readonly Way[]): string[] =>
   ways.flatMap(({ back, cents, movement, tipoPagamento }) => {
@@ -287,6 +303,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     avisos: [
       ...(order && whole ? otherPayers(context, order, record) : []),
       ...(order ? spentCashback(context, order, whole + owed) : []),
+      ...(order ? keptFreight(order, whole + owed) : []),
       ...neverCame(context, ways),
       ...(lacksAddress ? [lacksAddress] : []),
     ],

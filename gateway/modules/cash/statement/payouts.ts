@@ -379,7 +379,12 @@ function sinceRefund(
 }
 
 function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
-  const money: Money = { come: toCents(line.valor), feeBehind: (refund) => feeBehind(context, refund) };
+  // Who is not named has kept no marketplace's fee.
+  const money: Money = {
+    come: toCents(line.valor),
+    most: MOST_KEPT,
+    feeBehind: (refund) => feeBehind(context, refund),
+  };
   if (!isIncome) {
     const isTheirs = CARDS.test(wordsOf(line)) || SENT_BACK.test(wordsOf(line));
     const back = isTheirs
@@ -389,7 +394,7 @@ function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
   }
   const open = owedByCards(context, line, ABOUT_NOW);
   if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open);
-  const expected = byDays(line, open, ({ due }) => dayOf(due!));
+  const expected = byDays(line, open, ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
   const found = likeliest(expected.flatMap((own) => explained(money, own)));
   if (!found) return undefined;
   // What names a customer is his.
