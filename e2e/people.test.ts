@@ -75,7 +75,7 @@ describe("people", () => {
     };
     for (const result of [
       "4.950 linhas incluídas, 50 com erro.",
-      "0 linhas incluídas, 4.950 já estavam no cadastro, 50 com erro.",
+      "0 linhas incluídas, 4.950 já estavam no cadastro e ficaram como estavam, 50 com erro.",
     ]) {
       await choose(page, "Importar pessoas");
       await page.getByRole("dialog").locator("input[type=file]").setInputFiles(file);

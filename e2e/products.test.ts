@@ -140,7 +140,7 @@ describe("products", () => {
     });
     for (const result of [
       "600 linhas incluídas, 1 com erro.",
-      "0 linhas incluídas, 600 já estavam no cadastro, 1 com erro.",
+      "0 linhas incluídas, 600 já estavam no cadastro e ficaram como estavam, 1 com erro.",
     ]) {
       await page.getByRole("button", { name: "Opções", exact: true }).first().click();
       await page.getByRole("menuitem", { name: "Importação de Produtos" }).click();

@@ -55,7 +55,9 @@ export class CartaCreditoService extends BaseCrudService<CartaCreditoJson> {
 
   override deleteWarning = ([letter]: CartaCreditoJson[]): string => {
     const { valor = 0, saldo = 0, formaPagamentoId } = letter ?? {};
-    if (!formaPagamentoId || !saldo || saldo >= valor) return "";
+    if (!saldo) return "";
+    if (!formaPagamentoId) return `O cliente perde os ${formataDinheiro(saldo)} de saldo.`;
+    if (saldo >= valor) return `Os ${formataDinheiro(saldo)} recebidos por ela são estornados: devolva-os ao cliente.`;
     return `O que o cliente já usou fica. Os ${formataDinheiro(saldo)} que sobraram viram uma conta a pagar a ele.`;
   };
 
