@@ -721,4 +721,9 @@ it("asks whether a single boleto is for what its payer owes already, so that he 
   expect(await outcome(issue(330))).toContain("em 2 contas");
   const { contaId = "" } = await issue(330, true);
   expect(titles(ana).get(contaId)).toMatchObject({ origem: "MESCLAGEM", valor: 330 });
+  ana
+    .records(PedidoSchema)
+    .create({ tipo: "TIPO_CONTRACT", situacao: "PENDENTE", pessoa: { id: pessoaId }, divida: 75 });
+  expect(await outcome(issue(75))).toContain("Contrato");
+  expect(await outcome(issue(75, true))).toContain("Gerar boletos");
 });

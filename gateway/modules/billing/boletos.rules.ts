@@ -19,6 +19,7 @@ import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
@@ -252,6 +253,12 @@ function owedAlready(context: Context, pessoaId: string, amount: Cents): ContasJ
   return one ? [one] : open.length > 1 && isAmount(open) ? open : [];
 }
 
+/** A sale that is not closed yet, or a month of a contract, that asks for just this amount. */
+const openSaleOf = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
+  orders(context)
+    .list({ match: { situacao: "PENDENTE", "pessoa.id": pessoaId } })
+    .find(({ tipo, divida }) => !documentType(tipo).isOffer && toCents(divida) === amount);
+
 /** Paying a boleto that stands for itself settles no debt: the customer would go on owing what he has paid. */
 function askWhetherOwed(name = "", debts: readonly ContasJson[]): Refusal {
   const [{ descricao, numero, vencimento }] = debts as [ContasJson];
@@ -279,13 +286,24 @@ rule(
     if (!person) throw invalid("Escolha quem paga.", "pessoaId");
     if (!vencimento || dayOf(vencimento) < today()) throw invalid("O vencimento não pode ter passado.", "vencimento");
     const debts = mesmaDivida === false ? [] : owedAlready(context, pessoaId, toCents(valor));
-    if (mesmaDivida && !debts.length) throw invalid(`${person.name} não deve mais este valor. Confira as contas dele.`);
     if (debts.length) {
       if (!mesmaDivida) throw askWhetherOwed(person.name, debts);
       return context.transaction(() => ({
         boleto: forTitle(context, walletFor(context, carteiraId), gathered(context, debts)),
       }));
     }
+    const sale = mesmaDivida === false ? undefined : openSaleOf(context, pessoaId, toCents(valor));
+    if (sale && mesmaDivida)
+      throw invalid(
+        `Nada foi emitido. Em ${documentLabel(sale)}, lance um pagamento a prazo e use "Gerar boletos": pago o boleto, nada fica em aberto.`,
+      );
+    if (sale)
+      throw new Refusal(
+        409,
+        "MESMO_DINHEIRO",
+        `${person.name} já deve ${formataDinheiro(valor)}: ${documentLabel(sale)}. O boleto é desta venda?`,
+      );
+    if (mesmaDivida) throw invalid(`${person.name} não deve mais este valor. Confira as contas dele.`);
     const boleto = context.transaction(() =>
       issue(context, walletFor(context, carteiraId), {
         origem: "AVULSO",

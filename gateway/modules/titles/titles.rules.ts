@@ -8,14 +8,14 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
+import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid, naming } from "../../core/errors.ts";
+import { forbidden, invalid, naming, Refusal } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
@@ -138,9 +138,31 @@ function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson,
   if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
 }
 
-rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
+/** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. */
+const JUST_MADE = 7;
+function madeAlready(context: Context, { pessoaId, valor, vencimento }: ContasJson, tipo: TitleKind) {
+  if (!pessoaId || !vencimento) return undefined;
+  const since = addDays(today(), -JUST_MADE);
+  return titles(context)
+    .list({ match: { tipo, situacao: "PENDENTE", pessoaId, valor } })
+    .find(
+      ({ origem, createdAt, vencimento: due }) =>
+        ["PEDIDO", "ENTRADA", "NFE_ENTRADA"].includes(origem ?? "") &&
+        (dayOf(due!) === dayOf(vencimento) || (tipo === "rec" && dayOf(createdAt!) >= since)),
+    );
+}
+
+rule(ContasService.method.create, ({ contas = {}, tipo = "", mesmaDivida }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
+  const known = mesmaDivida === false ? undefined : madeAlready(context, contas, kind);
+  if (known && mesmaDivida) return { contas: known };
+  if (known)
+    throw new Refusal(
+      409,
+      "MESMO_DINHEIRO",
+      `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}. É a mesma dívida?`,
+    );
   demandSettling(context, { ...contas, tipo: kind });
   // What a new company still has to receive and to pay is no income and expense of its first day here. Nothing is due before it is owed.
   const [issued, due] = [contas.createdAt, contas.vencimento].map((moment) => dayOf(moment || new Date()));

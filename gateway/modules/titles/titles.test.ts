@@ -351,6 +351,20 @@ it("asks for the money of a cheque that came back, and of instalments that were 
   expect(open).toHaveLength(4);
 });
 
+it("asks whether a typed debt is the one that its sale has made already", async () => {
+  const person = newPerson("Olga");
+  const debt = { pessoaId: person.id, pessoaNome: "Olga", valor: 80, vencimento: startOf(addDays(today(), 30)) };
+  const [made] = makeTitles(admin, { tipo: "rec", origem: "PEDIDO", origemId: "olga" }, [
+    { ...debt, key: "olga", descricao: "Pedido Nº 7" },
+  ]);
+  const contas = { ...debt, descricao: "Cimento", vencimento: startOf(addDays(today(), 10)) };
+  const type = (mesmaDivida?: boolean) => send("/contas", { tipo: "rec", contas, mesmaDivida });
+  expect(await outcome(type())).toContain(`conta nº ${made!.numero} de Olga`);
+  expect((await type(true)).contas.id).toBe(made!.id);
+  expect((await type(false)).contas.id).not.toBe(made!.id);
+  expect(await outcome(send("/contas", { tipo: "rec", contas: { ...contas, valor: 81 } }))).toBe("done");
+});
+
 it("lets nothing off for early payment of a debt that is put off", async () => {
   const person = newPerson("Olívia");
   const { id } = await create({ pessoaId: person.id, valor: 100, descontoDiaPercentual: 10 });

@@ -126,6 +126,8 @@ const stamped = new Set(
 
 const sameCash = { title: "Já saiu do caixa?", yes: "Sim, foi para isto", no: "Não, pagar agora" };
 
+const sameDebt = { title: "Conta já lançada?", yes: "Sim, é a mesma", no: "Não, lançar outra" };
+
 /** Pays a bill. Where its cash seems to have left the till before, whoever pays says so. */
 const askingForWithdrawal = <Answer>(
   once: OnceKey | undefined,
@@ -259,7 +261,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
       ...(stamped.has(address) && { tipo: this.tipo }),
       ...(address === `${calls.update.verb} ${calls.update.path}` && this.alcance && { alcance: this.alcance }),
     };
-    return super.call(method, { ...request, ...own }, options);
+    if (address !== `${calls.create.verb} ${calls.create.path}`)
+      return super.call(method, { ...request, ...own }, options);
+    const create = (mesmaDivida?: boolean) => super.call(method, { ...request, ...own, mesmaDivida }, options);
+    return answering("MESMO_DINHEIRO", sameDebt, create, options?.once);
   }
 
   override getModel(): ContasJson {
