@@ -1596,6 +1596,11 @@ it("and of cash that went back, where nobody has to release it", async () => {
   await post(iris, `/pedidos/${id}/payments`, { payments });
   await post(iris, `/pedidos/${id}/payments/paid/cancel`, { reason: "Engano" });
   expect(toldOf("iris")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
+  // She had only typed the wrong kind.
+  await post(iris, `/pedidos/${id}/payments`, {
+    payments: [{ id: "right", formaPagamentoId: "pix", valorPago: 689 }],
+  });
+  expect(toldOf("iris")).toEqual([]);
 });
 
 describe("no payment hides behind the id of another", () => {

@@ -205,12 +205,16 @@ export function tellOfDay(
     if (isByCode || id !== user.id) tellOrAdd(context, { event, of: `${user.id} ${of}`, entry }, id);
 }
 
-/** What was told of a colleague turned out well, as one of those who were told says: it no longer adds up, on its day and in the word of the week. */
-export function takeBackTold(
-  context: Context,
-  { what, amount, userId, at }: Pick<DayEntry, "what" | "amount"> & { userId: string; at: string },
-): void {
+type Told = Pick<DayEntry, "what" | "amount"> & { userId: string; at: string };
+
+/** What was told of a colleague turned out well, as one of those who were told says. */
+export function takeBackTold(context: Context, entry: Told): void {
   const reader = context.caller.user?.id;
+  if (reader && reader !== entry.userId) untell(context, entry, reader);
+}
+
+/** What was told no longer adds up, on its day and in the word of the week. With `reader`, only if he was told. */
+export function untell(context: Context, { what, amount, userId, at }: Told, reader?: string): void {
   const line = shorten(inOneLine(`${what}, ${formataDinheiro(fromCents(amount))}`));
   const notices = context.records(NotificationSchema);
   const told = notices
@@ -218,7 +222,7 @@ export function takeBackTold(
     .filter(
       ({ data, body = "" }) => String(data?.daySumOf).split(" ")[1] === userId && body.split("\n").includes(line),
     );
-  if (reader === userId || !told.some((notice) => notice.userId === reader)) return;
+  if (reader && !told.some((notice) => notice.userId === reader)) return;
   for (const notice of told) {
     const { cents, quiet, told: called, by, of } = notice.data!;
     const [left, still] = [Number(cents) - amount, Math.max(0, Number(quiet) - amount)];

@@ -5,6 +5,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -243,7 +244,11 @@ it("who buys on credit hears of it, and whoever gives credit reads what colleagu
   ana.records(PaymentMethodSchema).create({ ...owed, parcelas: [{ id: "1", numeroParcela: 1, dias: 30 }] }, "account");
   const vera = ana.records(PersonSchema).create({ name: "Vera", contacts: [{ id: "1", email: "vera@x.example" }] });
   const fulano = seller.records(PersonSchema).create({ name: "Fulano" });
-  for (const { id, name: nome } of [vera, fulano])
+  // Who pays now and then sees what else stands on his account.
+  const regular = ana.records(PersonSchema).create({ name: "Freguesa" });
+  const paid = { tipo: "rec", situacao: "QUITADO", pessoaId: regular.id, valor: 10 } as const;
+  ana.records(ContasSchema).create({ ...paid, ultimoPagamentoEm: new Date().toISOString() });
+  for (const { id, name: nome } of [vera, fulano, regular])
     await pay(await sale({ pessoa: { id, nome } }), { formaPagamentoId: "account", valorPago: 200 });
   expect(mailsTo(shop.store, "vera@x.example").map(({ subject }) => subject)).toEqual(["Compra a prazo em Loja"]);
   const titles = () => inboxOf(ana, ana.user.id!).map(({ title }) => title);

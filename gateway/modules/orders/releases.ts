@@ -28,8 +28,9 @@ import {
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
-import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { Context } from "../../core/context.ts";
+import { untell } from "../../core/dayNotices.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import {
@@ -295,17 +296,48 @@ function mistypedIn(context: Context, order: PedidoJson, before: PedidoJson): Pe
   );
 }
 
+/** Whether the sale was paid otherwise after this payment was cancelled, at all or at once. */
+const isReplaced = (
+  { events = [] }: PedidoJson,
+  { dataHoraCancelamento = "" }: PedidoPagamentoJson,
+  within: number,
+): boolean =>
+  events.some(
+    ({ type, createdAt = "" }) =>
+      type === "PEDIDO_EVENT_TYPE_CLOSED" &&
+      createdAt > dataHoraCancelamento &&
+      Date.parse(createdAt) - Date.parse(dataHoraCancelamento) <= within,
+  );
+
 /** Mistyped payments in whose place nothing has come, at all or at once. */
-export const unreplaced = ({ events = [], pagamentos = [] }: PedidoJson, within = Infinity): PedidoPagamentoJson[] =>
-  pagamentos.filter(({ engano, dataHoraCancelamento = "" }) => {
-    const isReplaced = events.some(
-      ({ type, createdAt = "" }) =>
-        type === "PEDIDO_EVENT_TYPE_CLOSED" &&
-        createdAt > dataHoraCancelamento &&
-        Date.parse(createdAt) - Date.parse(dataHoraCancelamento) <= within,
-    );
-    return engano && !isReplaced;
-  });
+export const unreplaced = (order: PedidoJson, within = Infinity): PedidoPagamentoJson[] =>
+  (order.pagamentos ?? []).filter((payment) => payment.engano && !isReplaced(order, payment, within));
+
+const isCancelledCash = ({ situacao, tipoPagamento }: PedidoPagamentoJson): boolean =>
+  situacao === "CANCELADO" && givesChange(tipoPagamento);
+
+/** Payments in whose place another kind has come at once: mistyped, unless that one was the next customer's. */
+export const retyped = (order: PedidoJson): PedidoPagamentoJson[] => {
+  const isPaidInCash = order.pagamentos?.some((payment) => isEffective(payment) && isCash(payment));
+  const wasCash = (payment: PedidoPagamentoJson) => !isPaidInCash && isCancelledCash(payment);
+  return (order.pagamentos ?? []).filter(
+    (payment) => payment.engano || (wasCash(payment) && isReplaced(order, payment, SLIP)),
+  );
+};
+
+/** Who cancels a payment in cash and enters the right one at once gives nobody anything back. */
+function forgetSlips(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const userId = context.caller.user?.id;
+  if (!userId || before.situacao !== "PENDENTE" || order.situacao !== "FECHADO") return;
+  for (const { dataHoraCancelamento: at = "", ...payment } of before.pagamentos ?? [])
+    if (isCancelledCash(payment) && Date.now() - Date.parse(at) <= SLIP)
+      untell(context, {
+        what: refundOf(order),
+        amount: Math.min(toCents(payment.valorPago), toCents(order.valorTotal)),
+        userId,
+        at,
+      });
+}
 
 /** Whether somebody pays less for the sale than before, or for something else, or not at all. */
 const isForLess = (order: PedidoJson, before: PedidoJson): boolean =>
@@ -322,6 +354,8 @@ export function demandCancellation(context: Context, order: PedidoJson): void {
   const reason = `Cancelar ${documentLabel(order)}, que ${state}, precisa de liberação.`;
   demandSaleApproval(context, CANCELLATION, order, reason, paidOf(order));
 }
+
+const refundOf = (order: PedidoJson): string => `${documentLabel(order)}: pagamento cancelado`;
 
 /** Requires approval to refund the customer, however the payments are cancelled. */
 function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
@@ -344,7 +378,7 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
     .filter(isUnproven)
     .reduce((sum, payment) => sum + keptCents(before, payment), 0);
   tellTakenBack(context, {
-    what: `${documentLabel(order)}: pagamento cancelado`,
+    what: refundOf(order),
     amount: Math.min(amount, toCents(before.valorTotal)),
     actionUrl: documentPath(order),
     isUsual: true,
@@ -487,6 +521,7 @@ joinSales("releases", {
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
     demandRefund(context, order, before);
+    forgetSlips(context, order, before);
     if (context.caller.user && isPaidByPrice(order, before)) demandRelease(context, order, before);
   },
   complete: (context, order, before) => {

@@ -24,7 +24,7 @@ import { Habits } from "./habits.ts";
 import { isRepair, REPAIR_DAYS, stillOpen } from "./openSales.rules.ts";
 import { PaidLess } from "./paidLess.ts";
 import { agreedOff, letOff } from "./offPrices.ts";
-import { SLIP, unreplaced } from "./releases.ts";
+import { retyped, SLIP, unreplaced } from "./releases.ts";
 import { RepeatedNumbers } from "./repeatedNumbers.ts";
 import { listPrice, usualParts, worthOfParts } from "./shared/lines.ts";
 import { copiesIn } from "./shared/copies.ts";
@@ -311,8 +311,7 @@ joinWeek({
         () => note?.by ?? authorBy((order) => order.pessoa?.cpfCnpj),
       );
       const total = toCents(valorTotal);
-      const mistyped = (sale.pagamentos ?? []).filter(({ engano }) => engano);
-      const corrected = mistyped.reduce((all, { valorPago }) => all + toCents(valorPago), 0);
+      const corrected = retyped(sale).reduce((all, { valorPago }) => all + toCents(valorPago), 0);
       habits.add("corrected", receiver, corrected, total);
       if (isRepair(sale)) habits.add("fetched", cashReceiver, 0, total);
       habits.add("copied", receiver, 0, total);

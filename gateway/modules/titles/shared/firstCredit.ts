@@ -10,6 +10,7 @@ import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
 import { defineEvent } from "../../../core/notifications.ts";
+import { paysNow } from "./unheardCredit.ts";
 import { agreedOf, defineApproval, demandApproval } from "../../approvals/shared/approvals.ts";
 
 const CREDIT = "cadastros.pessoa.credito";
@@ -87,7 +88,8 @@ export function tellUnseenCredit(
   { documentId, amount: sold, userId }: Bought,
   isTold: boolean,
 ): void {
-  if (!context.caller.user || (isTold && (usesLimits(context) || isVouched(context, person)))) return;
+  const isKnown = usesLimits(context) || isVouched(context, person);
+  if (!context.caller.user || (isKnown && (isTold || paysNow(context, person.id!)))) return;
   const amount = sold - agreedOf(context, CREDIT, person.id!, documentId);
   const [what, actionUrl] = [person.name ?? "", `/pessoas?id=${person.id}`];
   tellOfDay(context, unseen, "em vendas a prazo a conferir", {
@@ -95,6 +97,8 @@ export function tellUnseenCredit(
     amount,
     actionUrl,
     isUsual: true,
+    // If he never pays, the word of the week has it again.
+    callsNobody: isKnown,
     by: userId && !mayGive(context) ? context.users.find(userId) : undefined,
   });
 }

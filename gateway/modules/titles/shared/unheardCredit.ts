@@ -4,7 +4,7 @@
  */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { dayOf, startOf } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
@@ -24,6 +24,13 @@ interface Due {
   unpaid: Cents;
 }
 
+/** Whether somebody has paid something of what he owes in the last weeks: then he knows what else he is said to have bought. */
+export const paysNow = (context: Context, pessoaId: string, day = today()): boolean =>
+  titles(context).exists({
+    match: { tipo: "rec", pessoaId },
+    conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: startOf(addDays(day, -SILENT_DAYS)) }],
+  });
+
 /** What was due two weeks before these days, by colleague and customer: one who pays nothing any more counts once a week. */
 export function unheardCredit(context: Context, since: string, before: string): Due[] {
   const [from, until] = [since, before].map((moment) => startOf(addDays(dayOf(moment), -LATE_DAYS)));
@@ -34,12 +41,6 @@ export function unheardCredit(context: Context, since: string, before: string): 
       address !== "" && authorOf(context, person, member, address) !== userId;
     return !person.contacts?.some(({ email, phone }) => isOthers("email", email) || isOthers("phone", phone));
   };
-  const lately = startOf(addDays(dayOf(before), -SILENT_DAYS));
-  const isSilent = (pessoaId: string) =>
-    !titles(context).exists({
-      match: { tipo: "rec", pessoaId },
-      conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: lately }],
-    });
   const sold = titles(context)
     .list({
       match: { tipo: "rec", origem: "PEDIDO", situacao: ["PENDENTE", "QUITADO"] },
@@ -52,6 +53,10 @@ export function unheardCredit(context: Context, since: string, before: string): 
   return [...Map.groupBy(sold, ({ pessoaId, userId }) => `${pessoaId} ${userId}`).values()].flatMap((own) => {
     const { pessoaId = "", userId = "" } = own[0]!;
     if (!isUnheard(pessoaId, userId)) return [];
-    return { userId, due: total(own), unpaid: isSilent(pessoaId) ? total(own.filter(isUnpaid)) : 0 };
+    return {
+      userId,
+      due: total(own),
+      unpaid: paysNow(context, pessoaId, dayOf(before)) ? 0 : total(own.filter(isUnpaid)),
+    };
   });
 }
