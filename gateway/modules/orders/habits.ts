@@ -75,6 +75,8 @@ const habits = {
     what: "Comprovantes de vendas sem nome de cliente, impressos de novo mais tarde",
     of: "do recebido",
     percent: 2,
+    // For a week the printer may be broken.
+    alone: 10,
   },
   // Customers who have neither e-mail nor telephone may never have bought it.
   unheard: {
