@@ -1068,16 +1068,21 @@ it("each stage of a work is noted with its site, and its customer is not alarmed
     municipioIncidencia: { codigoMunicipio: "3118601" },
   });
 
-  // A contract's next month is served in the same city.
+  // A contract's next month is served in the same city, and its customer withholds the same taxes.
   const there = { ...address, endCidade: "Contagem", endCidadeCodigo: "3118601", endCep: "32017900" };
   const pessoa = { id: personId, nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...there };
   const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1 };
   const { pedido: month } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
     pedido: { tipo: "TIPO_CONTRACT", pessoa, contract, servicos: [{ servicoId, quantidade: 1 }] },
   });
-  await stage(month, { localPrestacao });
+  const impostos = { issReter: true, valorIr: 1.5 };
+  const { valorRetido } = (await stage(month, { localPrestacao, impostos })).impostos!;
   const { pedido: next } = await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${month.id}/clone`, {});
-  expect(await stage(next)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", localPrestacao });
+  expect(await stage(next)).toMatchObject({
+    situacao: "SITUACAO_AUTORIZADA",
+    localPrestacao,
+    impostos: { ...impostos, valorRetido },
+  });
 });
 
 it("the draft of a stage that is done weeks later is noted for the month in which its order asks for it", async () => {

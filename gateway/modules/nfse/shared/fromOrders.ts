@@ -153,6 +153,29 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
   };
 }
 
+/** Who withheld taxes from a service in a contract's last month does so in the next one, by its price. */
+function withheldBefore(
+  servicos: readonly ServicoItemJson[],
+  tomador: NfseJson["tomador"],
+  earlier: readonly NfseJson[],
+): NfseJson {
+  const last = earlier.findLast(
+    (note) =>
+      note.situacao === "SITUACAO_AUTORIZADA" &&
+      note.tomador?.cpfCnpj === tomador?.cpfCnpj &&
+      codeOf(note.servicos?.[0] ?? {}) === codeOf(servicos[0] ?? {}),
+  );
+  if (!toCents(last?.impostos?.valorRetido)) return {};
+  const { issReter, valorInss, valorIr, valorCsll } = last!.impostos!;
+  const price = fromCents(addCents(servicos.map(chargedFor)));
+  const now = (value?: number | "NaN" | "Infinity" | "-Infinity") =>
+    fromCents(proportion(toCents(value), price, last!.total));
+  return {
+    impostos: { issReter, valorInss: now(valorInss), valorIr: now(valorIr), valorCsll: now(valorCsll) },
+    pisCofins: { tipoRetencao: last!.pisCofins?.tipoRetencao },
+  };
+}
+
 interface ServiceNoteRequest {
   ids: readonly string[];
   /** Replaces the sale's customer. */
@@ -281,6 +304,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const groups = byCode(due);
+    const earlier = monthBefore ? standingOf(context, [monthBefore]) : [];
     const descontoCondicional =
       living.length || groups.length > 1
         ? 0
@@ -289,7 +313,8 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
       makeNote(context, {
         ...(descontoCondicional && { descontoCondicional }),
         ...(dataCompetencia && { dataCompetencia }),
-        ...whereBefore({ servicos }, [...standingOf(context, monthBefore ? [monthBefore] : []), ...living]),
+        ...whereBefore({ servicos }, [...earlier, ...living]),
+        ...withheldBefore(servicos, tomador, earlier),
         tomador,
         semTomador: !tomador?.nome,
         informacoesComplementares: { numeroPedido: purchaseOf(sales)?.orderNumber },
