@@ -772,9 +772,9 @@ it.each([
       ...{ pessoaNome, vencimento, valor },
     }));
     const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
-    await bank.says([1, 232.61, "RECEBIMENTO DIVERSOS"]);
-    const [other] = await bank.lines("PENDENTE");
-    expect(await bank.launches(other!.id)).toBe("done");
+    await bank.says([1, 232.61, "RECEBIMENTO DIVERSOS"], [1, 232.6, "CIELO VENDAS"]);
+    for (const other of await bank.lines("PENDENTE"))
+      expect(await bank.launches(other.id)).not.toContain("ficam como taxa");
     await bank.says([0, 232.62, text]);
     const [line] = await bank.lines("PENDENTE");
     expect(await bank.launches(line!.id)).toMatch(/R\$.45,98 a menos, que ficam como taxa/);

@@ -43,8 +43,9 @@ export function kindIn(line: ExtratoLancamentoJson): string | undefined {
 
 export const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
-/** Marketplaces and delivery apps pay when the goods have arrived, whatever day was expected. */
-export const isOfMarket = ({ title }: Invoice): boolean => title?.tipoPagamento === "CARTEIRA DIGITAL";
+/** Whether the text names the marketplace or delivery app that owes it: these pay when the goods have arrived, whatever day was expected. */
+export const isOfMarket = ({ title, name }: Invoice, text?: string): boolean =>
+  title?.tipoPagamento === "CARTEIRA DIGITAL" && isNamedIn(text, name);
 /** So many days before it was expected, or after. */
 export const MARKET_DAYS = 15;
 
@@ -61,7 +62,9 @@ export const openByCards = (
 ): Invoice[] => {
   const due = [before, Math.max(after, MARKET_DAYS)] as const;
   return openInvoices(context, line, { tipo: "rec", tipoPagamento: passedOnTypes }, due, conditions).filter(
-    (one) => isOperators(one.title!) && (isOfMarket(one) || dayNumber(one.due) - dayNumber(line.data) <= after),
+    (one) =>
+      isOperators(one.title!) &&
+      (isOfMarket(one, line.descricao) || dayNumber(one.due) - dayNumber(line.data) <= after),
   );
 };
 

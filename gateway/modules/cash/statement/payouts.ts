@@ -110,6 +110,8 @@ const feeIn = (sales: readonly Invoice[]): Cents =>
 /** What the line has brought, and how its company pays. */
 interface Money {
   come: Cents;
+  /** The bank's words for it. */
+  text?: string;
   /** Which part it keeps beyond the registered fee, as far as earlier lines with the same words tell. */
   usual?: number;
   /** The most that it may keep, in percent. */
@@ -144,19 +146,21 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
   return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
 }
 
-const areOfMarket = (sales: readonly Invoice[]): boolean => sales.length > 0 && sales.every(isOfMarket);
+const areOfMarket = (sales: readonly Invoice[], { text }: Money): boolean =>
+  sales.length > 0 && sales.every((one) => isOfMarket(one, text));
 
 /** The most that is kept of these sales beyond the registered fee, in percent. */
-const mostKeptOf = (sales: readonly Invoice[]): number =>
-  areOfMarket(sales) && !feeIn(sales) ? MOST_KEPT_BY_MARKETS : MOST_KEPT;
+const mostKeptOf = (sales: readonly Invoice[], money: Money): number =>
+  areOfMarket(sales, money) && !feeIn(sales) ? MOST_KEPT_BY_MARKETS : MOST_KEPT;
 
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
 function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
-  const { usual, most = mostKeptOf(sales) } = money;
+  const { usual, most = mostKeptOf(sales, money) } = money;
   // They round each fee otherwise, and may give back that of what went back.
   const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
-  if (apart > (areOfMarket(sales) ? MARKET_DAYS : sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS)) return undefined;
+  if (apart > (areOfMarket(sales, money) ? MARKET_DAYS : sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS))
+    return undefined;
   const whole = owedIn(sales) + backIn(refunds);
   // What goes back may go without its fee, which is high where many instalments were paid at once.
   const more = -kept - feeIn(sales);
@@ -180,7 +184,7 @@ function explained(money: Money, own: Sales, beside: Beside = {}): Payout[] {
   if (unplanned && (own.apart || own.strange)) return [];
   // Each fee may be rounded otherwise by half a cent.
   const isExact = own.sales.length > 1 && 2 * Math.abs(payout.kept) <= own.sales.length;
-  const perDay = areOfMarket(own.sales) ? 0 : isExact ? PER_DAY_EXACT : PER_DAY;
+  const perDay = areOfMarket(own.sales, money) ? 0 : isExact ? PER_DAY_EXACT : PER_DAY;
   // No fee is just the amount of a sale: that has not come yet.
   const missing = own.sales.length > 1 && own.sales.some(({ owed }) => owed === payout.kept) ? MISTYPED : 0;
   return [
@@ -379,10 +383,9 @@ function sinceRefund(
 }
 
 function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
-  // Who is not named has kept no marketplace's fee.
   const money: Money = {
     come: toCents(line.valor),
-    most: MOST_KEPT,
+    text: line.descricao,
     feeBehind: (refund) => feeBehind(context, refund),
   };
   if (!isIncome) {
@@ -394,7 +397,7 @@ function payoutBehind({ context, line, isIncome }: Asked): Payout | undefined {
   }
   const open = owedByCards(context, line, ABOUT_NOW);
   if (isFromOperator(context, line, open)) return payoutOfOperator(context, line, open);
-  const expected = byDays(line, open, ({ due }) => dayOf(due!)).filter(({ apart }) => apart <= MOST_DAYS);
+  const expected = byDays(line, open, ({ due }) => dayOf(due!));
   const found = likeliest(expected.flatMap((own) => explained(money, own)));
   if (!found) return undefined;
   // What names a customer is his.
@@ -419,6 +422,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   const isAhead = /\bantecipa/.test(wordsOf(line));
   const money: Money = {
     come: toCents(line.valor),
+    text: line.descricao,
     feeBehind: (refund) => feeBehind(context, refund),
     ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usuallyKept(context, line) }),
   };
@@ -459,7 +463,7 @@ export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson):
   kindIn(line) !== "PIX" && isFromOperator(context, line, owedByCards(context, line, ABOUT_NOW))
     ? owedByNow(context, line, owedByCards(context, line, AT_ANY_TIME)).filter(
         (one) =>
-          dayNumber(one.due) - dayNumber(line.data) <= (isOfMarket(one) ? MARKET_DAYS : GROUP_DAYS) &&
+          dayNumber(one.due) - dayNumber(line.data) <= (isOfMarket(one, line.descricao) ? MARKET_DAYS : GROUP_DAYS) &&
           [undefined, one.title!.tipoPagamento].includes(kindIn(line)),
       )
     : [];
