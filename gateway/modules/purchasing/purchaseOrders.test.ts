@@ -519,7 +519,8 @@ it("rows become one draft for each supplier, and the list takes a day as a whole
 it("a receipt that was typed wrong is taken back while its goods are there, and a closed order goes on", async () => {
   await step("issue");
   expect(await outcome(ask("DELETE", `/produtos/${jar}`, {}))).toContain("o pedido de compra");
-  await receive(4, { invoiceNumber: "S/N" });
+  const { avisos } = await receive(4, { invoiceNumber: "S/N" });
+  expect(avisos).toEqual([expect.stringContaining("Lance em Contas a pagar")]);
   await receive(10, { invoiceNumber: "84305" }, { generateNfeEntrada: true });
   const undo = () => outcome(step("undo-receipt", { receiptId: order.receipts!.at(-1)!.id }));
   expect(await undo()).toContain("gerou a nota de entrada 84305");

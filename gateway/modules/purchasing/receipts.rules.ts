@@ -268,6 +268,11 @@ rule(
         };
         const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered);
         avisos.push(...told);
+        // Bills come with the supplier's note: where there is none, nobody would be reminded to pay him.
+        if (!invoice.invoiceKey && !noteNumber(invoice.invoiceNumber))
+          avisos.push(
+            `Sem nota, nenhuma conta a pagar é criada. Lance em Contas a pagar o que se deve a ${order.vendorName || "quem entregou"}.`,
+          );
         if (note)
           assignRest = () =>
             void receiveRest(

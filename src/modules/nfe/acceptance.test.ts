@@ -91,6 +91,19 @@ it("the price on credit follows the product's own surcharge, not the profit once
   expect([onCredit({}), onCredit({ vendaPrecoAvistaAnterior: 80, vendaPrecoAprazoAnterior: 88 })]).toEqual([120, 110]);
 });
 
+it("a box at the price of many pieces comes in once somebody has said how many it holds", () => {
+  const known = { ...margins, margensProduto: { p: { margemLucro: 0, categoriaId: "", custo: 4 } } };
+  const item = { produtoId: "p", produtoNomeNfe: "MOLHO", un: "CX", conversaoUn: "UN", quantidade: 2, total: 192 };
+  const links = (more: NfeProdutoJson) => checklist({ produtos: [{ ...item, ...more }] }, known, options, true)[1]!;
+  expect(links({}).dica).toBe("Informe no fator quantas unidades (UN) vêm em cada CX de MOLHO.");
+  expect([{}, { conversaoFator: 24 }, { conversaoFator: 1 }, { total: 9 }].map((more) => links(more).ok)).toEqual([
+    false,
+    true,
+    true,
+    true,
+  ]);
+});
+
 describe("instalments", () => {
   it("follow thirty days after the last, with the rest", () => {
     const note = { total: 1000, duplicatas: [{ valor: 400, vencimento: "2026-03-10T15:00:00Z" }] };

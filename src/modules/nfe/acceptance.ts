@@ -42,6 +42,7 @@ export interface Margins {
       categoriaId: string;
       /** The product has variations, and only those are in stock. */ temVariacoes?: boolean;
       /** It is kept in batches. */ temLotes?: boolean;
+      /** What a piece has cost so far. */ custo?: number;
       /** Only an ingredient of other products, and not sold itself. */ soInsumo?: boolean;
     }
   >;
@@ -65,6 +66,16 @@ export const faltaVariacao = (
 /** The supplier names no batch of a product that is kept in batches: its expiry would not be looked after. */
 export const faltaLote = ({ produtoId = "", rastro }: NfeProdutoJson, { margensProduto }: Margins): boolean =>
   !rastro?.length && Boolean(margensProduto[produtoId]?.temLotes);
+
+/** What costs more than so many pieces is a box of them. */
+const PIECES = 3;
+
+/** A box would come into stock as one piece, at the price of all: nobody has said how many are in it. */
+export const faltaFator = (item: NfeProdutoJson, { margensProduto }: Margins): boolean => {
+  const cost = margensProduto[item.produtoId ?? ""]?.custo ?? 0;
+  const isBox = Boolean(item.conversaoUn) && isOtherUnit(item.conversaoUn, item.un) && !Number(item.conversaoFator);
+  return isBox && cost > 0 && unitCost(item) > PIECES * cost;
+};
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {
@@ -220,9 +231,10 @@ function linksStep(items: readonly NfeProdutoJson[], margins: Margins, options: 
   const toRegister = cadastrarProdutoNaoVinculado ? pending : 0;
   const unlinked = pending - toRegister;
   const untold = stocked.filter((item) => faltaVariacao(item, margins)).length;
+  const box = stocked.find((item) => faltaFator(item, margins));
   return {
     titulo: "Vínculo de produtos",
-    ok: unlinked + untold === 0,
+    ok: unlinked + untold === 0 && !box,
     detalhe: motivoSemEstoque(naturezaOperacao)
       ? `${naturezaOperacao}: vínculo dispensado`
       : !pending
@@ -234,7 +246,9 @@ function linksStep(items: readonly NfeProdutoJson[], margins: Margins, options: 
       ? `${countText(unlinked, "produto", "produtos")} sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
       : untold
         ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
-        : "",
+        : box
+          ? `Informe no fator quantas unidades (${box.conversaoUn}) vêm em cada ${box.un} de ${box.produtoNomeNfe}.`
+          : "",
   };
 }
 

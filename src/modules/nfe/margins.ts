@@ -21,6 +21,7 @@ export async function marginsOf(
         categoriaId,
         temVariacoes: activeVariations(product).length > 0,
         temLotes: product.hasBatchControl,
+        custo: Number(product.precoCusto ?? 0),
         soInsumo: Boolean(product.insumo && !product.valorUnitario),
       };
     }

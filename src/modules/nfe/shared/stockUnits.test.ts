@@ -41,6 +41,8 @@ it.each([
   ["CERV LATA 350ML CX C/12", "CX", 37.2, 3.05, 12],
   ["OLEO SOJA 900ML CX20", "CX", 122, 6.05, 20],
   ["REFRIG COLA 2L C/6", "PCT", 46.2, 7.6, 6],
+  ["OVO BRANCO GRANDE BDJ 30UN", "BDJ", 19.5, 0.5, 30],
+  ["BISCOITO 20G", "CX", 36, 1.5, 0],
   ["REFRIG COLA 2L C/6", "PCT", 7.7, 7.6, 0],
   ["CERV LATA 350ML CX C/12", "CX", 37.2, 0, 0],
   ["SABAO 5 BARRAS 12", "UN", 36, 3, 0],

@@ -2,6 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { converteUnidade } from "../../../core/format/numbers.ts";
 import { round } from "../../../core/money/money.ts";
+import { isMeasured } from "../../products/shared/counted.ts";
 
 /** Issuers write units in their own ways: a ton is TN, TO or TL as well. */
 const unitOf = (un = "") =>
@@ -72,7 +73,10 @@ function areaNamed({ un = "", produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?:
   return area > 1 && !/^(CX|CAIXA|PCT|PAL)/i.test(un.trim()) ? area : undefined;
 }
 
-/** Boxes may tell their pieces in the name alone, "OLEO 900ML CX20": the number by which the price comes near the known cost of a piece. */
+/**
+ * Boxes may tell their pieces in the name alone, "OLEO 900ML CX20": the number by which the price comes near the known cost of a piece, which may
+ * have risen by half since. What a piece weighs or holds is no such number.
+ */
 function piecesNamed(
   { un, produtoNomeNfe = "", valorUnitario }: NfeProdutoJson,
   stockUnit?: string,
@@ -81,8 +85,10 @@ function piecesNamed(
   if (!isOtherUnit(un, stockUnit) || !cost) return undefined;
   const ratio = Number(valorUnitario) / cost;
   const distance = (pieces: number) => Math.abs(Math.log(ratio / pieces));
-  const [nearest = 0] = (produtoNomeNfe.match(/\d+/g) ?? []).map(Number).sort((a, b) => distance(a) - distance(b));
-  return nearest > 1 && distance(nearest) < Math.log(1.25) ? nearest : undefined;
+  const [nearest = 0] = [...produtoNomeNfe.matchAll(/(\d+) ?(\p{L}*)/gu)]
+    .flatMap(([, number, unit]) => (isMeasured({ un: unit }) ? [] : Number(number)))
+    .sort((a, b) => distance(a) - distance(b));
+  return nearest > 1 && distance(nearest) < Math.log(1.5) ? nearest : undefined;
 }
 
 /** The conversion factor as records keep it: 0 where nothing is converted. The known cost of a piece helps where the note tells too little. */

@@ -18,6 +18,8 @@ import type { Call } from "#schema/call.js";
 import { answering } from "@/core/dialogs/answering";
 import { gridColumns } from "@/core/fields/columns";
 import { dayEdge, keptBound } from "@/core/format/dates";
+import { dayOf } from "@/core/money/days";
+import { daysBetween } from "@/core/money/dueDates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord, logged } from "@/core/services/errors";
@@ -31,6 +33,9 @@ import { titleKinds, type TitleKind } from "./kinds";
 
 /** Reading a file of a thousand titles takes its time. */
 const IMPORT_TIMEOUT = 120_000;
+
+/** The day on a bill may differ a little from that of the same one in a row of recurring ones. */
+const NEAR_DAYS = 5;
 
 interface Named {
   id?: string | null;
@@ -320,6 +325,18 @@ export class ContaService extends BaseCrudService<ContasJson> {
       formaPagamentoPadrao: { formaPagamentoId: null, formaPagamentoNome: null },
       pagamentos: [],
     } as unknown as ContasJson;
+  }
+
+  /** A title of the same person and amount that falls due at the same time as this new one. */
+  async likeNew({ pessoaId, valor, vencimento, parcelas }: ContasJson): Promise<ContasJson | undefined> {
+    if (!pessoaId || !valor || !vencimento || Number(parcelas) > 1) return undefined;
+    const conditions = [
+      { fieldName: "pessoaId", value: pessoaId },
+      { fieldName: "valor", value: String(valor) },
+      { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" },
+    ] as const;
+    const found = await this.crudList({ conditions: [...conditions], limit: 50 });
+    return found.find((one) => Math.abs(daysBetween(dayOf(one.vencimento!), dayOf(vencimento))) <= NEAR_DAYS);
   }
 
   changesFor(reach: AlcanceJson): void {

@@ -1,0 +1,15 @@
+import { expect, it, vi } from "vitest";
+import { ContaService } from "./ContaService";
+
+it("a bill that was entered before is recognised, also where it falls due a few days apart", async () => {
+  const service = new ContaService("pag");
+  const known = { numero: 9, vencimento: "2027-06-30T03:00:00Z" };
+  vi.spyOn(service, "crudList").mockResolvedValue([known]);
+  const like = (day: string, parcelas = 0) =>
+    service.likeNew({ pessoaId: "fibra", valor: 99.9, vencimento: `${day}T03:00:00Z`, parcelas });
+  expect(await Promise.all([like("2027-06-27"), like("2027-07-15"), like("2027-06-30", 3)])).toEqual([
+    known,
+    undefined,
+    undefined,
+  ]);
+});
