@@ -53,6 +53,12 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
     }
     return habits.lines(boss, () => {});
   };
+  // Nor does a clumsy colleague gain anything by it.
+  const clumsy = new Habits();
+  for (const kind of ["left", "leftOtherwise"] as const)
+    for (const name of ["Ana", "Ivo"])
+      for (let sale = 0; sale < 20; sale++) clumsy.add(kind, name, name === "Ivo" ? 60_00 : 0, 200_00);
+  expect(clumsy.lines(boss, () => {})).toEqual([]);
   // Some customers have too little cash with them.
   expect([...linesOf(9, 9), ...linesOf(30, 9)]).toEqual([]);
   expect(linesOf(9, 0)).toEqual([

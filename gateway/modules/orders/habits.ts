@@ -18,6 +18,8 @@ interface Habit {
   alone?: number;
   /** The same where he can gain nothing by it: if it is nearly as much there, it is how he works. */
   beside?: typeof LEFT_OTHERWISE;
+  /** Of who does hardly anything there, nobody can tell. */
+  needsBeside?: boolean;
 }
 
 /** Items that left sales which weren't paid in cash. */
@@ -38,6 +40,7 @@ const habits = {
     what: "Itens tirados de vendas antes do pagamento, ou cobrados abaixo do agendado",
     of: "do vendido",
     percent: 15,
+    beside: LEFT_OTHERWISE,
   },
   // Who enters goods while customers still choose does so whichever way they pay. Some have too little money with them.
   leftInCash: {
@@ -47,6 +50,7 @@ const habits = {
     percent: 5,
     alone: 12,
     beside: LEFT_OTHERWISE,
+    needsBeside: true,
   },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas ou esvaziadas logo depois de digitadas", of: "do vendido", percent: 3 },
@@ -140,7 +144,7 @@ interface Found {
 /** Beside those who have sold hardly anything, any part would be far more: there a fixed one decides. */
 function compared(
   shares: Shares,
-  { of, times = FEW, percent = 0, alone = Math.max(percent, ALONE) }: Omit<Habit, "what">,
+  { of, times = FEW, percent = 0, alone = Math.max(percent, ALONE), needsBeside = false }: Omit<Habit, "what">,
   lately = shares,
   beside?: Shares,
 ): Found {
@@ -165,8 +169,9 @@ function compared(
     own.part >= least && Number(lately.get(own.name)?.part) >= GOES_ON && own.times >= times;
   // Who has too little cash with him leaves something there: that may happen so much more often, in each shop.
   const isElsewhere = (own: Share): boolean => {
-    const other = beside?.get(own.name);
-    return Boolean(beside) && (FAR_MORE * Number(other?.whole ?? 0) < own.whole || !isFarMore(own, [other!], FAR_MORE));
+    if (!beside) return false;
+    const other = beside.get(own.name);
+    return !other || FAR_MORE * other.whole < own.whole ? needsBeside : !isFarMore(own, [other], FAR_MORE);
   };
   const by = all.filter((own) => isHabit(own) && isFarMore(own) && !isElsewhere(own));
   const names = (by.length ? all : [])
