@@ -2224,6 +2224,18 @@ it("what a supplier has got twice is his debt, and his bill stays paid when he s
   expect(moneyFaults(ana)).toEqual(known);
 });
 
+it("a supplier who brings as much every week has got nothing twice, though his last note is yet to be entered", async () => {
+  const bank = makeBank();
+  const { pessoaId } = titles(ana).get(owe("pag", "Laticínios Buriti", 186.4));
+  owe("pag", "Laticínios Buriti", 186.4, { pessoaId });
+  for (const day of [16, 9]) {
+    await bank.says([day, -186.4, "PIX ENVIADO LATICINIOS BURITI"]);
+    expect(await launched(bank, -186.4, "SIM")).toBe("done");
+  }
+  await bank.says([2, -186.4, "PIX ENVIADO LATICINIOS BURITI"]);
+  expect(await launched(bank, -186.4)).toBe("done");
+});
+
 it.each([
   [100, /13,00 a mais/],
   [86, /1,00 a menos/],
