@@ -221,6 +221,8 @@ export class ContaService extends BaseCrudService<ContasJson> {
   readonly pagamentosSchema: PagamentosSchema;
   /** Of a recurring title: for which ones the next save changes amount and day. */
   alcance: AlcanceJson | "" = "";
+  /** Whoever adds the title has said already that it isn't one of those that are known. */
+  isAnother = false;
 
   constructor(tipo: TitleKind = "rec") {
     super({
@@ -268,7 +270,8 @@ export class ContaService extends BaseCrudService<ContasJson> {
     };
     if (address !== `${calls.create.verb} ${calls.create.path}`)
       return super.call(method, { ...request, ...own }, options);
-    const create = (mesmaDivida?: boolean) => super.call(method, { ...request, ...own, mesmaDivida }, options);
+    const create = (mesmaDivida = this.isAnother ? false : undefined) =>
+      super.call(method, { ...request, ...own, mesmaDivida }, options);
     return answering("MESMO_DINHEIRO", sameDebt, create, options?.once);
   }
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { BaseService } from "@/core/services/BaseService";
 import { ContaService } from "./ContaService";
 
 it("a bill that was entered before is recognised, also where it falls due a few days apart", async () => {
@@ -10,6 +11,19 @@ it("a bill that was entered before is recognised, also where it falls due a few 
   expect(await Promise.all([like("2027-06-27"), like("2027-07-15"), like("2027-06-30", 3)])).toEqual([
     known,
     undefined,
+    undefined,
+  ]);
+});
+
+it("whoever has said that a bill is another one isn't asked again", async () => {
+  const service = new ContaService("pag");
+  const call = vi.spyOn(BaseService.prototype, "call").mockResolvedValue({ contas: { id: "1" } });
+  for (const isAnother of [true, false]) {
+    service.isAnother = isAnother;
+    await service.crudCreate();
+  }
+  expect(call.mock.calls.map(([, request]) => (request as { mesmaDivida?: boolean }).mesmaDivida)).toEqual([
+    false,
     undefined,
   ]);
 });
