@@ -163,13 +163,20 @@ export const inVain: Recogniser = (asked) => comesBack(asked, paidInVain(asked.c
 /** As much as the same person has sent or got lately. */
 export const theOtherWay: Recogniser = (asked) => comesBack(asked, sentBefore(asked.context, asked.line));
 
-/** Whether a supplier owes just this amount that he had got twice: then his bill stays paid. */
-const isClaimed = ({ context, line: { valor } }: Asked): boolean =>
-  titles(context).exists({ match: { tipo: "rec", origem: PAID_TWICE, situacao: "PENDENTE", valor } });
+/** Payments but those to a supplier who owes just this amount, since he had got it twice: his bill stays paid. */
+function unclaimed({ context, line: { valor } }: Asked, payments: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  const match = { tipo: "rec", origem: PAID_TWICE, situacao: "PENDENTE", valor };
+  const owing = new Set(
+    titles(context)
+      .list({ match })
+      .map(({ pessoaId }) => pessoaId),
+  );
+  return payments.filter(({ pessoaId }) => !owing.size || (pessoaId && !owing.has(pessoaId)));
+}
 
 /** Asks whether the line takes one of these payments back. */
 const comesBack = (asked: Asked, payments: readonly MovimentoCaixaJson[]): SameMoney[] =>
-  (isClaimed(asked) ? [] : payments).map((payment) => {
+  unclaimed(asked, payments).map((payment) => {
     const { id, pessoaNome, descricao, createdAt, tipoPagamento, source = "" } = payment;
     const came = tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
     const isDebt = ["TITULO", "PEDIDO"].includes(source);
