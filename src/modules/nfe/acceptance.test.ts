@@ -124,7 +124,7 @@ describe("instalments", () => {
   it("are not asked for where goods were only lent or consigned, or come from another branch", () => {
     const last = (...cfops: string[]) =>
       checklist({ total: 1000, produtos: cfops.map((cfop) => ({ cfop })) }, margins, options, true)[3]!.ok;
-    expect([last("5917"), last("5152", "5409"), last("5917", "5102")]).toEqual([true, true, false]);
+    expect([last("5917"), last("5152", "5409", "5557"), last("5917", "5102")]).toEqual([true, true, false]);
   });
 });
 

@@ -123,7 +123,7 @@ export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
  */
 export const isOnlyLent = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
   produtos.length > 0 &&
-  produtos.every((item) => isUnsold(item) || /^[1-7](15[1-6]|40[89]|65[89]|917)$/.test(item.cfop ?? ""));
+  produtos.every((item) => isUnsold(item) || /^[1-7](15[1-6]|40[89]|55[27]|65[89]|917)$/.test(item.cfop ?? ""));
 
 /** Whether goods that were lent, or sent for work on them, go back where they belong: no sale or purchase is undone. */
 export const isOnlySentBack = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>

@@ -64,9 +64,10 @@ function areaNamed({ un = "", produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?:
   const numbers = (text = "") => (text.match(/\d+(?:[.,]\d+)?/g) ?? []).map((one) => Number(one.replace(",", ".")));
   const [told] = numbers(/(?<!\d ?X ?|[\d.,])\d+(?:[.,]\d+)? ?M[2²]/i.exec(produtoNomeNfe)?.[0]);
   if (told) return told;
-  const [length = 0, width = 0] = numbers(/\d+(?:[.,]\d+)?(?: ?X ?\d+(?:[.,]\d+)?)+/i.exec(produtoNomeNfe)?.[0]).sort(
-    (a, b) => b - a,
-  );
+  const sides = /\d+(?:[.,]\d+)?(?: ?X ?\d+(?:[.,]\d+)?)+/i.exec(produtoNomeNfe)?.[0];
+  // The thickness may follow in another unit: "2,75X1,84X15MM".
+  const inMetres = numbers(sides?.match(/\d+[.,]\d+/g)?.join(" ")).slice(0, 2);
+  const [length = 0, width = 0] = (inMetres.length > 1 ? inMetres : numbers(sides)).sort((a, b) => b - a);
   // Sides are written in metres, centimetres or millimetres.
   const metre = length >= 1000 ? 1000 : length >= 20 ? 100 : 1;
   const area = round((length / metre) * (width / metre), 4);
@@ -85,9 +86,11 @@ function piecesNamed(
   if (!isOtherUnit(un, stockUnit) || !cost) return undefined;
   const ratio = Number(valorUnitario) / cost;
   const distance = (pieces: number) => Math.abs(Math.log(ratio / pieces));
-  const [nearest = 0] = [...produtoNomeNfe.matchAll(/(\d+) ?(\p{L}*)/gu)]
-    .flatMap(([, number, unit]) => (isMeasured({ un: unit }) ? [] : Number(number)))
-    .sort((a, b) => distance(a) - distance(b));
+  const named = [...produtoNomeNfe.matchAll(/(\d+) ?(\p{L}*)/gu)].flatMap(([, number, unit]) =>
+    isMeasured({ un: unit }) ? [] : Number(number),
+  );
+  // A pack that is sold whole may have become dearer.
+  const [nearest = 0] = [1, ...named].sort((a, b) => distance(a) - distance(b));
   return nearest > 1 && distance(nearest) < Math.log(1.5) ? nearest : undefined;
 }
 
