@@ -341,14 +341,19 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
 it("asks for the money of a cheque that came back, and of instalments that were agreed on instead", async () => {
   const person = newPerson("Otávio");
   const cheque = async () => (await create({ pessoaId: person.id, valor: 100, tipoPagamento: "CHEQUE" })).id!;
-  const [held, bounced, other] = [await cheque(), await cheque(), await cheque()];
-  const payment = { valor: 100, formaPagamentoId: cash.id };
-  const { pagamentos } = (await send("/contas/add-pagamento", { id: bounced, pagamento: payment })).contas;
-  await send("/contas/delete-pagamento", { id: bounced, pagamentoId: pagamentos![0].id });
+  const [held, mistyped, bounced, other] = [await cheque(), await cheque(), await cheque(), await cheque()];
+  for (const id of [mistyped, bounced]) {
+    const dataHora = startOf(addDays(today(), id === bounced ? -1 : 0));
+    const pagamento = { valor: 100, formaPagamentoId: cash.id, dataHora };
+    const { pagamentos } = (await send("/contas/add-pagamento", { id, pagamento })).contas;
+    await send("/contas/delete-pagamento", { id, pagamentoId: pagamentos![0].id });
+  }
   await send("/contas/mescla", { ids: [other], parcelas: 2, vencimento: startOf(today()), divida: 100 });
   const open = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
-  expect(open.filter((title) => !canCarryBoleto(title)).map(({ id }) => id)).toEqual([held]);
-  expect(open).toHaveLength(4);
+  expect(new Set(open.filter((title) => !canCarryBoleto(title)).map(({ id }) => id))).toEqual(
+    new Set([held, mistyped]),
+  );
+  expect(open).toHaveLength(5);
 });
 
 it("asks whether a typed debt is the one that its sale has made already", async () => {

@@ -943,9 +943,10 @@ export function cancelPayment(
       canceladoEm: never ? payment.dataHora : new Date().toISOString(),
       canceladoPor: context.caller.user?.name ?? "Sistema",
     };
-    // A payment of a past month stays, cancelled: its fine or discount was read there. So does a cheque that came back.
-    const isOfNow = dayOf(payment.dataHora ?? "").slice(0, 7) === today().slice(0, 7);
-    const isGone = remove && isOfNow && title.tipoPagamento !== "CHEQUE";
+    // A payment of a past month stays, cancelled: its fine or discount was read there. So does a cheque that came back, on a later day.
+    const paidOn = dayOf(payment.dataHora ?? "");
+    const isOfNow = title.tipoPagamento === "CHEQUE" ? paidOn === today() : paidOn.slice(0, 7) === today().slice(0, 7);
+    const isGone = remove && isOfNow;
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : isGone ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
     followSale(context, kept, counter ? counter.turnoId : turnToUndo(context, title, payment));

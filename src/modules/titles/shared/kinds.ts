@@ -1,3 +1,4 @@
+import { dayOf } from "../../../core/money/days.ts";
 import { isOperators } from "./titleSources.ts";
 
 /** Payables and receivables are one record; what differs between them stands here. */
@@ -29,12 +30,19 @@ interface Carrier {
   situacao?: string;
   tipoPagamento?: string;
   origem?: string;
-  pagamentos?: { situacao?: string }[];
+  pagamentos?: { situacao?: string; dataHora?: string; canceladoEm?: string }[];
 }
 
-/** Whether the company holds the customer's cheque. Once one came back without funds, its payment is taken back, and he owes the money itself. */
+/**
+ * Whether the company holds the customer's cheque. Once one came back without funds, its payment is taken back, and he owes the money itself. A
+ * bank needs a day for that: what is taken back on the day of its payment was only typed wrongly.
+ */
 const isHeldCheque = ({ tipoPagamento, pagamentos = [] }: Carrier): boolean =>
-  tipoPagamento === "CHEQUE" && !pagamentos.some(({ situacao }) => situacao === "CANCELADO");
+  tipoPagamento === "CHEQUE" &&
+  !pagamentos.some(
+    ({ situacao, dataHora, canceladoEm }) =>
+      situacao === "CANCELADO" && dayOf(canceladoEm ?? "") > dayOf(dataHora ?? ""),
+  );
 
 /** A boleto can be made for every open receivable but cheques and what operators of cards and wallets owe. Plans charge the same ones. */
 export const canCarryBoleto = (title: Carrier): boolean =>
