@@ -2291,3 +2291,27 @@ it("whoever launches a line hears first what its money may be, and finds the cat
   expect(perguntas[0]!.texto).toMatch(/261,40 estão em aberto/);
   expect((await bank.lines("PENDENTE")).length).toBe(2);
 });
+
+it("a cancelled deposit goes back, and not what the same customer had paid the week before", async () => {
+  const bank = makeBank();
+  const debt = owe("rec", "Raul Serpa", 437);
+  await bank.says([12, 437, "PIX RECEBIDO RAUL SERPA"]);
+  expect([await launched(bank, 437, "SIM"), isPaid(debt)]).toEqual(["done", true]);
+  const { pessoaId } = titles(ana).get(debt);
+  const paid = { source: "PEDIDO", tipoPagamento: "PIX", pessoaId, pessoaNome: "Raul Serpa" } as const;
+  reverseMovement(ana, bank.books(3, 437, paid).id!, "Cliente desistiu");
+  await bank.says([0, -437, "PIX ENVIADO RAUL SERPA"]);
+  expect(await launched(bank, -437)).toMatch(/^MESMO_DINHEIRO: R\$.437,00 já estão em .+: Estorno/);
+  expect([await launched(bank, -437, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 437_00]);
+});
+
+it("a third payment is one too many, though both bills of that amount were paid on one day", async () => {
+  const bank = makeBank();
+  const { pessoaId } = titles(ana).get(owe("pag", "Papelaria Aroeira", 233.4));
+  owe("pag", "Papelaria Aroeira", 233.4, { pessoaId });
+  const text = "PIX ENVIADO PAPELARIA AROEIRA";
+  await bank.says([5, -233.4, text], [5, -233.4, text]);
+  for (const _ of [1, 2]) expect(await launched(bank, -233.4, "SIM")).toBe("done");
+  await bank.says([4, -233.4, text]);
+  expect(await launched(bank, -233.4)).toContain("foi pago duas vezes");
+});

@@ -29,7 +29,9 @@ export const billPaidTwice: Recogniser = (asked) => {
   // Who brings as much every week is paid for the next one, though its note is yet to be entered.
   const isNext = ({ pessoaId }: ContasJson): boolean => {
     const [first, last] = alike.filter((one) => one.pessoaId === pessoaId).slice(-2);
-    return Boolean(last) && 2 * apart(last!) > apart(first!, last!.createdAt);
+    // Two that were paid on one day tell nothing of the next.
+    const rhythm = last ? apart(first!, last.createdAt) : 0;
+    return rhythm > 0 && 2 * apart(last!) > rhythm;
   };
   const named = ofSender(context, told, paidAlike, ({ pessoaNome }) => pessoaNome);
   // Round amounts go by Pix to many.

@@ -78,19 +78,20 @@ export const bringHere = (
   }).here;
 
 /**
- * Whether as much was launched before from a line of the opposite way that names the same person: of a deposit whose sale was cancelled before the
- * bank's file was read, what it had brought goes back now, and not what was taken back already.
+ * Whether the bank's line of a payment that was taken back has been launched as new money: of a deposit whose sale was cancelled before the bank's
+ * file was read, what it had brought goes back now, and not what was taken back already. Other payments of that amount have nothing to do with it.
  */
-function cameAnew(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson, name?: string): boolean {
+function cameAnew(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson, back: MovimentoCaixaJson): boolean {
   const movements = context.records(MovimentoCaixaSchema);
+  const { createdAt } = movements.find(back.reversesId ?? "") ?? back;
   return lines(context)
     .list({
       match: { caixaId, valor: -valor, situacao: "CONCILIADO" },
-      conditions: around([data], AGAIN_DAYS, 0, "data"),
+      conditions: around([createdAt!], NEAR.movement, NEAR.movement, "data"),
     })
     .some(
       (one) =>
-        isNamedIn(one.descricao, name) &&
+        isNamedIn(one.descricao, back.pessoaNome) &&
         movementsOfLine(one).some((id) => movements.find(id)?.sourceKey?.includes(one.id!)),
     );
 }
@@ -108,7 +109,7 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
         (movement.reversedById ? mayStand(context, movement) : movement.reversesId) &&
         isNamedIn(line.descricao, movement.pessoaNome) &&
         !linesOf(context, movement).length &&
-        (mayStand(context, movement) || !cameAnew(context, line, movement.pessoaNome)),
+        (mayStand(context, movement) || !cameAnew(context, line, movement)),
     );
 }
 
