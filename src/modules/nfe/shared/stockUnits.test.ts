@@ -23,6 +23,7 @@ it.each([
   ["MARMORE TRAVERTINO 2,50 X 1,60 M2", "PC", "M2", 4],
   ["PORCELANATO 120X120", "CX", "M2", 0],
   ["CHAPA GRANITO 2,80X1,80", "M2", "M2", 0],
+  ["GRAMA SINTETICA ROLO 2X10", "MT", "M2", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
   expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
     factor,

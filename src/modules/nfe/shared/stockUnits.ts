@@ -60,7 +60,7 @@ function bagsNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit = ""):
  * 2CM 2,80X1,80". The sides of a tile don't say how many are in a box.
  */
 function areaNamed({ un = "", produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: string): number | undefined {
-  if (isOtherUnit(stockUnit, "M2") || !isOtherUnit(un, "M2")) return undefined;
+  if (isOtherUnit(stockUnit, "M2") || isMeasured({ un: un.trim() })) return undefined;
   const numbers = (text = "") => (text.match(/\d+(?:[.,]\d+)?/g) ?? []).map((one) => Number(one.replace(",", ".")));
   const [told] = numbers(/(?<!\d ?X ?|[\d.,])\d+(?:[.,]\d+)? ?M[2²]/i.exec(produtoNomeNfe)?.[0]);
   if (told) return told;

@@ -18,8 +18,8 @@ import type { Call } from "#schema/call.js";
 import { answering } from "@/core/dialogs/answering";
 import { gridColumns } from "@/core/fields/columns";
 import { dayEdge, keptBound } from "@/core/format/dates";
-import { dayOf } from "@/core/money/days";
-import { daysBetween } from "@/core/money/dueDates";
+import { dayOf, startOf } from "@/core/money/days";
+import { addDays } from "@/core/money/dueDates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord, logged } from "@/core/services/errors";
@@ -338,8 +338,15 @@ export class ContaService extends BaseCrudService<ContasJson> {
       { fieldName: "valor", value: String(valor) },
       { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" },
     ] as const;
-    const found = await this.crudList({ conditions: [...conditions], limit: 50 });
-    return found.find((one) => Math.abs(daysBetween(dayOf(one.vencimento!), dayOf(vencimento))) <= NEAR_DAYS);
+    // Who is paid every week has more of them than anybody reads: ask for those days alone.
+    const near = (days: number) => startOf(addDays(dayOf(vencimento), days));
+    const [found] = await this.crudList({
+      conditions: [...conditions],
+      vencimentoGte: near(-NEAR_DAYS),
+      vencimentoLte: near(NEAR_DAYS),
+      limit: 1,
+    });
+    return found;
   }
 
   changesFor(reach: AlcanceJson): void {
