@@ -19,7 +19,7 @@ import { answering } from "@/core/dialogs/answering";
 import { gridColumns } from "@/core/fields/columns";
 import { dayEdge, keptBound } from "@/core/format/dates";
 import { dayOf, startOf } from "@/core/money/days";
-import { addDays } from "@/core/money/dueDates";
+import { addDays, daysBetween } from "@/core/money/dueDates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord, logged } from "@/core/services/errors";
@@ -340,13 +340,15 @@ export class ContaService extends BaseCrudService<ContasJson> {
     ] as const;
     // Who is paid every week has more of them than anybody reads: ask for those days alone.
     const near = (days: number) => startOf(addDays(dayOf(vencimento), days));
-    const [found] = await this.crudList({
+    const found = await this.crudList({
       conditions: [...conditions],
       vencimentoGte: near(-NEAR_DAYS),
       vencimentoLte: near(NEAR_DAYS),
-      limit: 1,
+      limit: 50,
     });
-    return found;
+    // A supplier may bring as much twice a week: whoever is asked about his former bill says nothing about this one.
+    const apart = (one: ContasJson) => Math.abs(daysBetween(dayOf(one.vencimento!), dayOf(vencimento)));
+    return found.toSorted((a, b) => apart(a) - apart(b))[0];
   }
 
   changesFor(reach: AlcanceJson): void {

@@ -6,8 +6,9 @@ it("a bill that was entered before is recognised, also a few days apart and afte
   const service = new ContaService("pag");
   const known = { numero: 99, vencimento: "2027-06-30T03:00:00Z" };
   const older = Array.from({ length: 60 }, (_, numero) => ({ numero, vencimento: "2026-03-10T03:00:00Z" }));
+  const former = { numero: 98, vencimento: "2027-06-23T03:00:00Z" };
   vi.spyOn(service, "crudList").mockImplementation(async ({ vencimentoGte = "", vencimentoLte = "~", limit } = {}) =>
-    [...older, known]
+    [...older, former, known]
       .filter(({ vencimento }) => vencimento >= String(vencimentoGte) && vencimento <= String(vencimentoLte))
       .slice(0, Number(limit)),
   );
