@@ -2315,3 +2315,12 @@ it("a third payment is one too many, though both bills of that amount were paid 
   await bank.says([4, -233.4, text]);
   expect(await launched(bank, -233.4)).toContain("foi pago duas vezes");
 });
+
+it("last month's payment to a supplier isn't this month's a second time, though its file is read later", async () => {
+  const bank = makeBank();
+  owe("pag", "Contabilidade Ingá", 618.4);
+  for (const day of [2, 32]) {
+    await bank.says([day, -618.4, "PIX ENVIADO CONTABILIDADE INGA"]);
+    expect(await launched(bank, -618.4, day === 2 ? "SIM" : "")).toBe("done");
+  }
+});

@@ -23,7 +23,7 @@ const TWO_MONTHS = 62;
 /** As much as a bill of whom the line names has cost lately, though nothing more is open. Few banks name who gets a boleto's money. */
 export const billPaidTwice: Recogniser = (asked) => {
   const { context, line, told, paid } = asked;
-  const alike = standingAround(context, line, { valor: line.valor, source: "TITULO" }, TWO_MONTHS);
+  const alike = standingAround(context, line, { valor: line.valor, source: "TITULO" }, TWO_MONTHS, AGAIN_DAYS);
   const apart = (one: { createdAt?: string }, day = line.data) => dayNumber(day) - dayNumber(one.createdAt);
   const paidAlike = alike.filter((one) => apart(one) <= AGAIN_DAYS);
   // Who brings as much every week is paid for the next one, though its note is yet to be entered.
