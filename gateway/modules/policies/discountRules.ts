@@ -275,12 +275,21 @@ function rateOf({ cents, shares }: Found, pieces: readonly Piece[]): number {
   return cents / addCents(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
 }
 
+const givesPieces = ({ itens = [] }: DescontoJson): boolean => itens.some(({ pagas }) => pagas);
+
 /**
  * Combines the rules. Each line gets one: that of highest priority, then the one with the larger discount, so that several offers can apply to
- * one sale. Rules that can be combined are added.
+ * one sale. Rules that can be combined are added. A free piece is little for each of the pieces that it takes, so it is tried first as well.
  */
 export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | undefined {
   const held = rules.filter((rule) => !isCoupon(rule) && holds(rule, sale));
+  const best = combined(held, sale, (found) => rateOf(found, sale.pieces));
+  if (held.length < 2 || !held.some(givesPieces)) return best;
+  const other = combined(held, sale, (found) => Number(givesPieces(found.rule)) + rateOf(found, sale.pieces));
+  return best && other && other.cents > best.cents ? other : best;
+}
+
+function combined(held: readonly DescontoJson[], sale: Sale, worth: (found: Found) => number): Found | undefined {
   const taken = new Map<string, Cents>();
   const chosen: Found[] = [];
   for (const adds of [false, true]) {
@@ -289,10 +298,7 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
       const [first, ...others] = left
         .map((rule) => discountOf(rule, sale.pieces, taken))
         .filter(({ cents }) => cents > 0)
-        .sort(
-          (a, b) =>
-            (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || rateOf(b, sale.pieces) - rateOf(a, sale.pieces),
-        );
+        .sort((a, b) => (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || worth(b) - worth(a));
       if (first) chosen.push(first);
       for (const [id, cents] of first?.shares ?? []) taken.set(id, (taken.get(id) ?? 0) + cents);
       left = others.map(({ rule }) => rule);

@@ -136,6 +136,15 @@ describe("a rule", () => {
     expect(bestOf(rules, saleAt("2026-03-06T10:00", { pieces: [coffee] }))?.rule.id).toBe("second");
   });
 
+  it("gives the free piece that was advertised, also while one of the pieces is on offer", () => {
+    const rules: DescontoJson[] = [
+      { id: "three", itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 3, pagas: 2 }] },
+      { id: "coffee", itens: [{ itemId: "cafe" }], descontoPercentual: 30 },
+    ];
+    const pieces = [coffee, tea].map((one) => ({ ...one, quantity: 2, gross: 2000 }));
+    expect(bestOf(rules, saleAt("2026-03-06T10:00", { pieces }))).toMatchObject({ rule: { id: "three" }, cents: 1000 });
+  });
+
   it("holds beside another one that reduces other items", () => {
     const rules: DescontoJson[] = [
       { nome: "Tudo", todosOsItens: true, descontoPercentual: 10 },
