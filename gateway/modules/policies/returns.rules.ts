@@ -13,9 +13,9 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -269,9 +269,8 @@ const WEEK = 7 * 86_400_000;
 function keptFreight({ valorFrete, valorTotal, pessoa, dataHoraEntrega }: PedidoJson, back: Cents): string[] {
   const freight = toCents(valorFrete);
   const isWhole = back > 0 && back >= toCents(valorTotal) - freight;
-  const isCompany = onlyCpfCnpj(pessoa?.cpfCnpj).length > 11;
   const isLate = dataHoraEntrega && Date.now() - Date.parse(dataHoraEntrega) > WEEK;
-  return freight > 0 && isWhole && !isCompany && !isLate
+  return freight > 0 && isWhole && !isCompany(pessoa ?? {}) && !isLate
     ? [
         `O frete de ${formataDinheiro(fromCents(freight))} não está neste valor. Se o cliente desistiu da compra em até 7 dias, devolva-o à parte.`,
       ]

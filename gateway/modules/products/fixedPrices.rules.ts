@@ -73,7 +73,6 @@ export function tellFixedPrices(context: Context): void {
       ),
       body: [...lines.slice(0, MOST_NAMES), ...(lines.length > MOST_NAMES ? ["…"] : [])].join("\n"),
       actionUrl: "/tabelas-preco",
-      tag: kept,
     });
   });
 }
