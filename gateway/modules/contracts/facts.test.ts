@@ -217,6 +217,11 @@ it.each<[string, () => Book, string[]]>([
     () => withFood().pay().on("2027-03-24").stop().on("2027-05-20").resume(),
     ["10/3–10/4: 310", "20/5–20/6: 225", "20/6–20/7: 310"],
   ],
+  [
+    "24 with food, which isn't handed over twice within days",
+    () => withFood().pay().on("2027-03-24").stop().on("2027-05-06").resume(),
+    ["10/3–10/4: 310", "6/5–6/6: 225", "6/6–6/7: 310"],
+  ],
   ["1 with food", () => withFood().due("2027-03-20"), ["10/3–20/4, due 20/3: 360", "20/4–20/5: 310"]],
   ["10 other services", () => march().on("2027-03-21").price(465), ["10/3–10/4: 410", "10/4–10/5: 465"]],
   [

@@ -12,7 +12,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { dueDayOf, lastingServices } from "../../../src/modules/contracts/shared/cycles.ts";
-import { cyclesFrom, type Cycle, type Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { cyclesFrom, isSold, type Cycle, type Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
 
 type Lines = Cycle["lines"];
@@ -185,8 +185,9 @@ export function withStop(
 }
 
 /**
- * Resumes a stopped contract. Whole missed periods are neither charged nor made up for: the next cycle begins now. If a
- * contract that would have ended is renewed by hand, a period that has begun is charged in full.
+ * Resumes a stopped contract. Whole missed periods are neither charged nor made up for: the next cycle begins now. So does one
+ * whose first day was missed, if it hands over goods: the customer would pay for them twice within days. If a contract that would
+ * have ended is renewed by hand, a period that has begun is charged in full.
  */
 export function withoutStop(facts: ContractFactsJson, orders: readonly PedidoJson[], day: Day): ContractFactsJson {
   const known = lastingStop(facts);
@@ -195,5 +196,7 @@ export function withoutStop(facts: ContractFactsJson, orders: readonly PedidoJso
   const next = cyclesFrom({ ...facts, stops }, orders, "").at(-1)!;
   const isMissed = next.end <= day;
   if (known.from! >= day || (!isMissed && known.kind === "CONTRACT_STATUS_INACTIVE")) return { ...facts, stops };
-  return { ...facts, stops: [...stops, { ...known, until: day, ...(isMissed && { resumes: next.number }) }] };
+  const hasGoodsToCome = next.start >= known.from! && next.start < day && next.lines.some(({ line }) => isSold(line));
+  const resumes = (isMissed || hasGoodsToCome) && { resumes: next.number };
+  return { ...facts, stops: [...stops, { ...known, until: day, ...resumes }] };
 }
