@@ -27,6 +27,8 @@ import { usableStock, usableStocks } from "./shared/batches.ts";
 
 const DAY = 86_400_000;
 const CONSUMPTION = sourcesWhere("isConsumption");
+/** Bring back what had left with a sale: given back by its buyer, or only rented or lent. */
+const RETURNS = ["DEVOLUCAO", "CUSTODIA"];
 const transfers = ["151", "152", "155", "156", "408", "409", "658", "659"];
 const toSuppliers = ["201", "202", "208", "209", "210", "410", "411", "412", "413", "556", "660", "661", "662"];
 /** CFOPs under which goods leave without being sold. */
@@ -45,7 +47,7 @@ function soldSince(context: Context, moment: number, withProduction: boolean): (
     conditions: [since],
   });
   const isConsumption = ({ origem }: MovimentoEstoqueJson) =>
-    sourceFacts(origem).isConsumption || origem === "DEVOLUCAO";
+    sourceFacts(origem).isConsumption || RETURNS.includes(origem!);
   /** Subtract returns and corrections. */
   const counts = ({ origem, tipo, estornoDeId, corrigeId }: MovimentoEstoqueJson): boolean => {
     const earlier = estornoDeId || corrigeId ? movements.find((estornoDeId || corrigeId)!) : undefined;
@@ -54,7 +56,7 @@ function soldSince(context: Context, moment: number, withProduction: boolean): (
     // Ignore entries from production, which are no returns.
     return origem !== "PRODUCAO" || (tipo === "SAIDA" && withProduction);
   };
-  const queries = [{ tipo: "ENTRADA", origem: CONSUMPTION }, { origem: ["DEVOLUCAO", "CORRECAO"] }];
+  const queries = [{ tipo: "ENTRADA", origem: CONSUMPTION }, { origem: [...RETURNS, "CORRECAO"] }];
   for (const match of queries) {
     for (const movement of movements.iterate({ match, conditions: [since] })) {
       const { produtoId = "", tipo, quantidade = 0 } = movement;

@@ -47,6 +47,16 @@ const move = (origem: StockSource, origemId: string, produtoId: string, quantida
     [{ lineId: "1", produtoId, quantidade, custoUnitario: quantidade > 0 ? 19 : undefined }],
   );
 
+it("buys no more drills because the same ones are rented out each week", async () => {
+  product("furadeira");
+  move("COMPRA", "compra", "furadeira", 5, 120);
+  for (const week of [1, 2, 3, 4, 5, 6]) {
+    move("VENDA", `aluguel${week}`, "furadeira", -3, 7 * week);
+    move("CUSTODIA", `volta${week}`, "furadeira", 3, 7 * week - 2);
+  }
+  expect(await analyse({ productIds: ["furadeira"] })).toEqual([]);
+});
+
 it("suggests what sells until the next purchase arrives, less what is there or ordered", async () => {
   product("cafe");
   move("COMPRA", "c1", "cafe", 300, 120, { pessoaId: "mirante", pessoaNome: "Torrefação Mirante" });
