@@ -72,7 +72,7 @@ rule(ComandoService.method.trocaPreco, ({ produtoId, precoAvista = 0, precoApraz
     throw new Refusal(
       409,
       "AGENT_UNPAIRED",
-      "Nenhum agente está pareado: ninguém levaria o preço às bombas. Sem automação, altere o preço no cadastro dos bicos.",
+      "Nenhum agente está pareado: ninguém levaria o preço às bombas. Sem automação, altere o preço no cadastro do produto: os bicos o seguem.",
     );
   const own = nozzles(context).filter((bico) => bico.produtoId === fuel.id);
   if (!own.length) throw invalid(`Nenhum bico vende ${fuel.nome}.`, "produtoId");

@@ -8,6 +8,7 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { itemSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
@@ -20,6 +21,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { leftOf } from "../nfe/shared/returns.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { soldByHand } from "./byHand.ts";
 import { fillUps, within } from "./fillUps.ts";
 import { jumpWarnings, nozzlesChanged, readNozzles } from "./readings.ts";
 import { settled, sum } from "./sheet.ts";
@@ -72,14 +74,21 @@ function receiptsOf(
   });
 }
 
-/** Litres that left a tank. Fuel of a test goes back into it. */
-const gone = (context: Context, numero: number, from: number, until: number): number =>
-  sum(
-    fillUps(context)
-      .list({ match: { numTanque: String(numero) }, conditions: within("dataHora", from, until) })
-      .filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO")
-      .map(({ volume }) => volume),
+/** Litres that left a tank. Fuel of a test goes back into it. Where no program reads a nozzle, its sales tell. */
+function gone(context: Context, numero: number, from: number, until: number): number {
+  const given = fillUps(context).list({
+    match: { numTanque: String(numero) },
+    conditions: within("dataHora", from, until),
+  });
+  const unread = nozzles(context).filter(
+    (bico) => Number(bico.numTanque) === numero && !given.some(({ numBico }) => numBico === bico.numero),
   );
+  const byHand = soldByHand(context, new Date(from).toISOString(), new Date(until + 1).toISOString());
+  return sum([
+    ...given.filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO").map(({ volume }) => volume),
+    ...byHand.filter(({ numBico }) => unread.some((bico) => bico.numero === numBico)).map(({ litros }) => litros),
+  ]);
+}
 
 /** What a tank held at the end of a day, by its last measurement and what its nozzles have given since. */
 function levelAt(context: Context, numero: number, day: Day): number | undefined {
@@ -178,6 +187,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     reading.produtoId ? reading.produtoId === produtoId : own.some(({ numero }) => numero === reading.numBico),
   );
   avisos.push(...readings.flatMap(jumpWarnings));
+  const byHand = soldByHand(context, from, until).filter((sold) => sold.produtoId === produtoId);
   const entradas = receiptsOf(context, data, produtoId, tanks[0]?.numero ?? 0);
   if (entradas.length && tanks.length > 1) avisos.push(`${name}: confira em que tanque cada nota foi descarregada.`);
   const lmc = settled({
@@ -191,21 +201,23 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
       abertura: opening,
       conciliacao: closing,
     })),
-    vendas: readings.map(({ numBico, numTanque, inicial, final, afericao, virada }) => {
-      // Without an agent people type the readings, which begin with those of the day before.
-      const before = final
-        ? 0
-        : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
+    vendas: readings.map(({ numBico, numTanque, inicial, final, litros, afericao, virada }) => {
+      // Without an agent people type the readings, which begin with those of the day before and go on by what was sold.
+      const isRead = litros !== 0 || inicial !== final;
+      const before = Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento) || inicial;
+      const sold = sum(byHand.filter((one) => one.numBico === numBico).map((one) => one.litros));
       return {
         numeroBico: numBico,
         numeroTanque: Number(numTanque || own.find(({ numero }) => numero === numBico)?.numTanque) || 0,
-        abertura: before || inicial,
-        fechamento: before || final,
+        abertura: isRead ? inicial : before,
+        fechamento: isRead ? final : litres3(before + sold),
         afericao,
         viradaEncerrante: virada,
       };
     }),
-    vendasDiaValor: sum(readings.map(({ valor }) => valor)),
+    vendasDiaValor: fromCents(
+      [...readings.map(({ valor }) => toCents(valor)), ...byHand.map(({ cents }) => cents)].reduce((a, b) => a + b, 0),
+    ),
     estoqueFechamento: sum(levels.map(({ closing }) => closing)),
     semMedicao: !levels.length || levels.some(({ closing }) => closing === undefined),
   });
@@ -336,7 +348,12 @@ function closeAgain(context: Context, known: LmcJson): { lmc: LmcJson; avisos: s
   const lmc = isOther ? sheets(context).update(known.id!, next) : known;
   if (isOther) carryOn(context, known, lmc);
   const [here, there] = [Number(lmc.vendasDiaQtde ?? 0), Number(now.vendasDiaQtde ?? 0)];
-  const differs = there > 0 && litres3(here - there) !== 0;
+  const [from, until] = [startOf(known.data!), startOf(addDays(known.data!, 1))].map(Date.parse) as [number, number];
+  const isRead = fillUps(context).exists({
+    match: { produtoId: known.produtoId },
+    conditions: within("dataHora", from, until - 1),
+  });
+  const differs = isRead && there > 0 && litres3(here - there) !== 0;
   return {
     lmc,
     avisos: [

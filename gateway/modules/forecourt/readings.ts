@@ -2,17 +2,27 @@
 import type { AbastecimentoJson, SaltoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BombaSchema, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { fillUps } from "./fillUps.ts";
 
+/** What somebody has set a totaliser from and to. */
 interface Intervention {
   numBico: number;
   at: string;
-  /** Litres by which somebody has adjusted the totaliser. */
-  shift: number;
+  before: number;
+  after: number;
 }
+
+/**
+ * Whether a totaliser still stands where it did before it was set. Its figure tells, and not the hour: people write down in the
+ * morning what a technician did the evening before.
+ */
+const isStillToSet = (reading: number, { before, after }: Intervention): boolean =>
+  Math.abs(reading - before) < Math.abs(reading - after);
+const wasSet = (reading: number, { before, after }: Intervention): number => reading + after - before;
 
 export interface Reading {
   numBico: number;
@@ -58,16 +68,22 @@ export function readNozzle(
 ): Reading {
   const inicial = start ?? firstReading(list);
   const saltos: SaltoJson[] = [];
-  const pending = interventions
-    .filter((one) => one.numBico === numBico)
-    .toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
+  const pending = new Set(interventions.filter((one) => one.numBico === numBico));
   let [reading, litros, vendidos, afericao, cents] = [inicial, 0, 0, 0, 0];
   for (const fillUp of list) {
     const { dataHora = "", encerranteInicial, encerranteFinal, situacao, volume, valorTotal, valorVendido } = fillUp;
-    while (pending.length && Date.parse(pending[0]!.at) <= Date.parse(dataHora)) reading += pending.shift()!.shift;
-    const [from, to] = hasReadings(fillUp)
-      ? [Number(encerranteInicial ?? 0), Number(encerranteFinal)]
-      : [reading, reading + Number(volume ?? 0)];
+    const first = hasReadings(fillUp) ? Number(encerranteInicial ?? 0) : undefined;
+    for (const one of pending) {
+      const isDone =
+        first === undefined
+          ? Date.parse(one.at) <= Date.parse(dataHora) && isStillToSet(reading, one)
+          : Math.abs(first - wasSet(reading, one)) < Math.abs(first - reading);
+      if (!isDone) continue;
+      pending.delete(one);
+      reading = wasSet(reading, one);
+    }
+    const [from, to] =
+      first === undefined ? [reading, reading + Number(volume ?? 0)] : [first, Number(encerranteFinal)];
     const jump = litres3(from - reading + rolledOver(reading, from));
     if (jump)
       saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: jump });
@@ -78,7 +94,7 @@ export function readNozzle(
     vendidos += Number(volume ?? 0);
     cents += toCents(valorVendido || valorTotal);
   }
-  for (const { shift } of pending) reading += shift;
+  for (const one of pending) if (isStillToSet(reading, one)) reading = wasSet(reading, one);
   const final = litres3(reading);
   return {
     numBico,
@@ -100,17 +116,19 @@ const between = (from: string, until: string) => [
 
 function interventionsIn(pumps: BombaJson[], from: string, until: string): Intervention[] {
   const inside = (at = "") => Date.parse(at) >= Date.parse(from) && Date.parse(at) < Date.parse(until);
-  return pumps.flatMap(({ intervencoes = [] }) =>
+  const found = pumps.flatMap(({ intervencoes = [] }) =>
     intervencoes
       .filter(({ data }) => inside(data))
       .flatMap(({ data, leituras = [] }) =>
         leituras.map(({ numeroBico = 0, encerranteAntes, encerranteDepois }) => ({
           numBico: numeroBico,
           at: data!,
-          shift: Number(encerranteDepois ?? 0) - Number(encerranteAntes ?? 0),
+          before: Number(encerranteAntes ?? 0),
+          after: Number(encerranteDepois ?? 0),
         })),
       ),
   );
+  return found.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
 }
 
 /** Splits fill-ups into runs of the same fuel. Those from before the nozzle was registered name none. */
@@ -155,10 +173,11 @@ export function readNozzles(context: Context, numbers: readonly number[], from: 
     fillUps(context).iterate({ conditions: between(from, until), orderBy: [{ fieldName: "dataHora" }] }),
     ({ numBico }) => numBico ?? 0,
   );
-  const interventions = interventionsIn(context.records(BombaSchema).list(), from, until);
+  const pumps = context.records(BombaSchema).list();
+  const interventions = interventionsIn(pumps, from, until);
   const all = [...new Set([...numbers, ...byNozzle.keys()])].sort((a, b) => a - b);
   return all.flatMap((numBico) =>
-    readFuels(numBico, byNozzle.get(numBico) ?? [], readingAt(context, numBico, from), interventions),
+    readFuels(numBico, byNozzle.get(numBico) ?? [], readingAt(context, pumps, numBico, from), interventions),
   );
 }
 
@@ -184,8 +203,8 @@ export const nozzlesChanged = (context: Context, from: string, until: string, si
       .map(({ numBico }) => numBico ?? 0),
   ]);
 
-/** The reading of a nozzle at a moment, calculated from earlier fill-ups. */
-function readingAt(context: Context, numBico: number, at: string): number | undefined {
+/** The reading of a nozzle at a moment, calculated from earlier fill-ups, and from what it was set to since. */
+function readingAt(context: Context, pumps: BombaJson[], numBico: number, at: string): number | undefined {
   const before = { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: at } as const;
   const last = fillUps(context).first({
     match: { numBico },
@@ -197,7 +216,12 @@ function readingAt(context: Context, numBico: number, at: string): number | unde
   const unread = fillUps(context)
     .list({ match: { numBico }, conditions: [since, before], limit: 0 })
     .filter((fillUp) => !hasReadings(fillUp));
-  return litres3(Number(last.encerranteFinal) + litresOf(unread));
+  return interventionsIn(pumps, startOf(dayOf(last.dataHora!)), at)
+    .filter((one) => one.numBico === numBico)
+    .reduce(
+      (reading, one) => (isStillToSet(reading, one) ? litres3(wasSet(reading, one)) : reading),
+      litres3(Number(last.encerranteFinal) + litresOf(unread)),
+    );
 }
 
 const time = (at = "") =>

@@ -1,54 +1,16 @@
 import { AbastecimentoService } from "#schema/abastecimento/abastecimento_pb.js";
 import type { BicoJson } from "#schema/bico/bico_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
-import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
-import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { soldByHand, type SoldByHand } from "./byHand.ts";
 import { fillUps } from "./fillUps.ts";
 import { jumpWarnings, readNozzles, type FuelReading } from "./readings.ts";
 import { nozzles } from "./shared/fuels.ts";
 
 const YEAR = 366 * 86_400_000;
-
-interface SoldByHand {
-  numBico: number;
-  produtoId: string;
-  produtoNome?: string;
-  litros: number;
-  cents: number;
-}
-
-/** Fuel sold by hand without a reported fill-up, by nozzle and fuel. */
-function soldByHand(context: Context, from: string, until: string): SoldByHand[] {
-  const sold = new Map<string, SoldByHand>();
-  const conditions = [
-    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
-    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
-  ];
-  for (const { produtos = [] } of context
-    .records(PedidoSchema)
-    .iterate({ match: { situacao: "FECHADO" }, conditions })) {
-    for (const line of produtos) {
-      const numBico = Number(line.postoNumBico);
-      if (!numBico || isPumped(line)) continue;
-      const { produtoId = "", nome: produtoNome } = line;
-      const key = `${numBico} ${produtoId}`;
-      const { litros, cents } = sold.get(key) ?? { litros: 0, cents: 0 };
-      sold.set(key, {
-        numBico,
-        produtoId,
-        produtoNome,
-        litros: litros + Number(line.quantidade),
-        cents: cents + toCents(line.valorTotal),
-      });
-    }
-  }
-  return [...sold.values()];
-}
 
 /** Lines of the summary by nozzle; the register adds those that sold nothing. */
 function linesOf(

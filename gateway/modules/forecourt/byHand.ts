@@ -1,0 +1,40 @@
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
+import type { Context } from "../../core/context.ts";
+
+export interface SoldByHand {
+  numBico: number;
+  produtoId: string;
+  produtoNome?: string;
+  litros: number;
+  cents: number;
+}
+
+/** Fuel sold by hand without a reported fill-up, by nozzle and fuel. */
+export function soldByHand(context: Context, from: string, until: string): SoldByHand[] {
+  const sold = new Map<string, SoldByHand>();
+  const conditions = [
+    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
+    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
+  ];
+  for (const { produtos = [] } of context
+    .records(PedidoSchema)
+    .iterate({ match: { situacao: "FECHADO" }, conditions })) {
+    for (const line of produtos) {
+      const numBico = Number(line.postoNumBico);
+      if (!numBico || isPumped(line)) continue;
+      const { produtoId = "", nome: produtoNome } = line;
+      const key = `${numBico} ${produtoId}`;
+      const { litros, cents } = sold.get(key) ?? { litros: 0, cents: 0 };
+      sold.set(key, {
+        numBico,
+        produtoId,
+        produtoNome,
+        litros: litros + Number(line.quantidade),
+        cents: cents + toCents(line.valorTotal),
+      });
+    }
+  }
+  return [...sold.values()];
+}

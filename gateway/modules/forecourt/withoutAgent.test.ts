@@ -1,0 +1,97 @@
+/** A station whose pumps no program reads: its sales are typed at the nozzles, and its tanks are measured with a stick. */
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { BombaSchema } from "#schema/bomba/bomba_pb.js";
+import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { changeProduct } from "../products/shared/change.ts";
+import { fillUps } from "./fillUps.ts";
+import { readNozzles } from "./readings.ts";
+
+let station: TestCompanies;
+let ana: Context;
+const post = <T = Record<string, never>>(path: string, body: object = {}) => station.call<T>(ana, "POST", path, body);
+
+beforeAll(async () => {
+  station = await makeWholeCompanies([{ id: "posto", name: "Posto" }]);
+  ana = station.as("posto.admin");
+});
+afterAll(() => station.close());
+beforeEach(() => void vi.useRealTimers());
+
+const clock = (moment: string) => vi.useFakeTimers({ now: Date.parse(moment), toFake: ["Date"] });
+const makeFuel = () =>
+  ana.records(ProdutoSchema).create({ nome: "Gasolina", codigoAnp: "320102001", valorUnitario: 6, un: "LT" }).id!;
+
+it("the book knows what was sold by hand since the tank was measured in the morning", async () => {
+  const produtoId = makeFuel();
+  const cash = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id;
+  await post("/posto/tanques/create", { tanque: { numero: 1, nome: "T1", produtoId } });
+  await post("/bicos/create", { bico: { numero: 1, numBomba: "1", numTanque: "1", produtoId } });
+  const sheets: LmcJson[] = [];
+  for (const [day, volume, quantidade] of [
+    ["2027-04-05", 10_000, 500],
+    ["2027-04-06", 9500, 900],
+    ["2027-04-07", 8590, 300],
+  ] as const) {
+    clock(`${day}T06:00:00-03:00`);
+    await post("/posto/medicoes/create", { medicao: { tanqueNumero: 1, volume } });
+    clock(`${day}T12:00:00-03:00`);
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped" } });
+    const product = { id: day, produtoId, quantidade, valorUnitario: 6, postoNumBico: "1" };
+    await post(`/pedidos/${pedido.id}/produtos`, { product });
+    const payments = [{ id: `p${day}`, formaPagamentoId: cash, tipoPagamento: "DINHEIRO", valorPago: quantidade * 6 }];
+    await post(`/pedidos/${pedido.id}/payments`, { payments });
+    clock(`${day}T23:59:00-03:00`);
+    sheets.push((await post<{ lmc: LmcJson }>("/posto/lmc/preenche", { data: day, produtoId })).lmc);
+    await post("/posto/lmc/create", { lmc: sheets.at(-1) });
+  }
+  expect(sheets).toMatchObject([
+    { estoqueFechamento: 9500, vendasDiaQtde: 500, vendasDiaValor: 3000, perdaSobra: 0 },
+    { estoqueFechamento: 8600, vendas: [{ abertura: 500, fechamento: 1400 }], perdaSobra: 0 },
+    { estoqueFechamento: 8290, vendas: [{ abertura: 1400, fechamento: 1700 }], perdaSobra: -10 },
+  ]);
+});
+
+it("nozzles follow the price of their fuel, but for one with a price of its own", async () => {
+  const produtoId = makeFuel();
+  const place = (numero: number, precoAvista?: number) =>
+    post("/bicos/create", { bico: { numero, numBomba: "3", numTanque: "3", produtoId, precoAvista } });
+  await place(31);
+  await place(32);
+  await place(33, 5.9);
+  changeProduct(ana, produtoId, { valorUnitario: 6.4 });
+  const nozzles = ana.records(BicoSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "numero" }] });
+  expect(nozzles.map(({ precoAvista }) => precoAvista)).toEqual([6.4, 6.4, 5.9]);
+});
+
+it.each([
+  ["at its hour", "2027-05-05T18:00:00-03:00"],
+  ["with its day alone", "2027-05-05T00:00:00-03:00"],
+  ["the next morning", "2027-05-06T10:00:00-03:00"],
+])("a totaliser that was replaced in the evening sells no litres by that, written down %s", (_, data) => {
+  const numBico = Number(Date.parse(data) / 3_600_000);
+  const leituras = [{ numeroBico: numBico, encerranteAntes: 80_100, encerranteDepois: 0 }];
+  ana.records(BombaSchema).create({ numero: String(numBico), intervencoes: [{ data, leituras }] });
+  for (const [dataHora, encerranteInicial, volume] of [
+    ["2027-05-05T14:00:00-03:00", 80_000, 100],
+    ["2027-05-06T08:00:00-03:00", 0, 50],
+  ] as const)
+    fillUps(ana).create({ numBico, dataHora, volume, encerranteInicial, encerranteFinal: encerranteInicial + volume });
+  const sold = ["2027-05-05", "2027-05-06", "2027-05-07"].map((day) => {
+    const [from, until] = [`${day}T00:00:00-03:00`, `${day}T23:59:59-03:00`].map((at) => new Date(at).toISOString());
+    const { litros, saltos } = readNozzles(ana, [numBico], from!, until!).find((one) => one.numBico === numBico)!;
+    return [litros, saltos.length];
+  });
+  expect(sold).toEqual([
+    [100, 0],
+    [50, 0],
+    [0, 0],
+  ]);
+});
