@@ -305,6 +305,25 @@ it.each(["sale", "debt"])(
   },
 );
 
+it("keeps cash out of the bank to which the customer's boleto would have brought it", async () => {
+  const bank = ana
+    .records(CaixaSchema)
+    .create({ nome: "Banco dos boletos", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" });
+  const usual = { formaPagamentoId: "boleto", caixaId: bank.id, caixaNome: bank.nome };
+  const owed = [debt(30, { formaPagamentoPadrao: usual }), debt(20, { formaPagamentoPadrao: usual })];
+  await shop.call(ana, "POST", "/contas/faturamento-conjunto", {
+    ids: owed.map(({ id }) => id),
+    formaPagamentoId: "cash",
+  });
+  expect(
+    owed.map(({ id }) =>
+      titles(ana)
+        .get(id!)
+        .pagamentos?.map(({ caixaNome }) => caixaNome),
+    ),
+  ).toEqual([["VENDAS"], ["VENDAS"]]);
+});
+
 it("takes the fixed fee of a card once, however many titles it pays", async () => {
   const card = ana.records(PaymentMethodSchema).create({
     nome: "Crédito 2",

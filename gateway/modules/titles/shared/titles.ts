@@ -17,7 +17,7 @@ import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
-import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { accountFor, cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -853,7 +853,9 @@ function moveMoney(
   const place =
     title.tipo === "rec" && staysInDrawer(context, method?.tipoPagamento)
       ? method?.caixaId
-      : payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
+      : payment.caixaId ||
+        method?.caixaId ||
+        findAccount(context, accountFor(title.formaPagamentoPadrao ?? {}, method).caixaId)?.id;
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const aReceber = isOwedByAcquirer(title, payment, method);
   const account = aReceber ? accountUntilPaid(context, place, otherwise) : accountOf(context, place, otherwise);

@@ -200,6 +200,25 @@ export const settlesTitles =
   ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
     paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
 
+interface Account {
+  caixaId?: string;
+  caixaNome?: string;
+}
+
+/**
+ * The account for a title that is paid by this method. The one that stands in the title is that of its usual method: who pays his boleto at the
+ * counter brings no money to the bank.
+ */
+export function accountFor(
+  usual: Account & { formaPagamentoId?: string },
+  method: (Account & { id?: string; tipoPagamento?: string }) | undefined,
+): Account {
+  const isOther = Boolean(method && usual.formaPagamentoId && method.id !== usual.formaPagamentoId);
+  if (usual.caixaId && !isOther) return usual;
+  if (method?.caixaId) return method;
+  return isOther && givesChange(method?.tipoPagamento) ? {} : usual;
+}
+
 interface ChargedMethod {
   tipoPagamento?: string;
   integration?: { gatewayPix?: { cobrancaPresencial?: boolean } };
