@@ -151,6 +151,15 @@ it("a suit that is rented out at the counter is missing until it comes back, and
   expect([out().length, stock()]).toEqual([0, 0]);
 });
 
+it("who loses what he has rented is asked for what a new one costs, and not for one more rent", async () => {
+  const drill = { nome: "Furadeira", un: "UN", valorUnitario: 50, precoCusto: 380, situacao: "ATIVO" };
+  ana.records(ProdutoSchema).create(drill, "furadeira");
+  const produtos = [{ produtoId: "furadeira", quantidade: 1, locacao: true }];
+  await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "cafe" }, produtos } });
+  const [custody] = ana.records(CustodiaSchema).list({ match: { produtoId: "furadeira" } });
+  expect(custody!.valorReposicao).toBe(380);
+});
+
 it("what was paid ahead for a rented machine that came back before its month lowers the next one", async () => {
   ana.records(ProdutoSchema).create({ nome: "Andaime", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "andaime");
   const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {

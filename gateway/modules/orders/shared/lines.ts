@@ -19,7 +19,7 @@ import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/mo
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
-import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
+import { costOfPiece, replacementValue } from "../../../../src/modules/products/shared/costs.ts";
 import {
   isPriceList,
   precoDaTabela,
@@ -574,7 +574,7 @@ function registerLine(
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original && !(isSame && isUntouched && !stored.precoManual),
     diferencaValorVenda: isFree ? 0 : round(price - original),
-    valorReposicao: isLent(line) ? Number(line.valorReposicao || original) : 0,
+    valorReposicao: isLent(line) ? Number(line.valorReposicao || replacementValue(original, cost)) : 0,
     custoUnitario: cost,
     valorCompra: product.precoUltimaCompra,
     lucroBrutoUnitario: isFree ? 0 : round(price - cost),

@@ -9,6 +9,10 @@ export const costOfPiece = ({ custoMedio, precoCusto }: ProdutoJson = {}): numbe
 
 type Amount = number | string | null | undefined;
 
+/** What somebody pays for a lent piece that he has lost. The price of what is only rented out is its rent, and a new one costs much more. */
+export const replacementValue = (price: Amount, cost: Amount): number =>
+  round(Math.max(toNumber(price), toNumber(cost)));
+
 /** What goes into a cost and the prices on top of it; what is missing counts as 0. */
 export interface PriceInputs {
   /** Paid for one unit. */
