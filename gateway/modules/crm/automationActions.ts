@@ -8,7 +8,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -118,6 +118,9 @@ function sendEmail(context: Context, deal: MessageJson, parameters: Parameters):
   if (!isEmailAddress(address)) throw invalid("O cliente está sem e-mail.");
   if (refusesMailings(context, address) && !hasAskedSince(context, address, deal))
     throw invalid("O cliente pediu para não receber mensagens.");
+  const words = `${textOf(parameters.subject)} ${textOf(parameters.body)}`;
+  if (!Number(deal.dealData?.amount) && variablesIn(words).includes("deal.amount"))
+    throw invalid("O e-mail diz o valor, e a oportunidade está sem valor. Escreva você ao cliente.");
   const { subject, content, integrationId, fromName } = mailOf(context, deal, parameters);
   writeToCustomer(context, person, address, {
     title: subject,
@@ -169,6 +172,25 @@ function tellStandIns(context: Context, { title = "", responsibleId, dealId }: A
 /** Whether its quote became an order, or its order is paid: then nothing is lost, though nobody has closed the deal. */
 const isSold = (context: Context, { id }: MessageJson): boolean =>
   orders(context).exists({ match: { origem: "crm.deal", origemId: id, situacao: "FECHADO" } });
+
+/** Whether the customer has bought since the deal came into its stage: by its quote, or by any sale that may be it. */
+function hasBought(context: Context, { id, dealData = {} }: MessageJson): boolean {
+  const { personId, amount, stageEnteredAt } = dealData;
+  const since = { fieldName: "dataHoraFechamento", operator: "GTE" as const, value: stageEnteredAt };
+  const isLikely = { fieldName: "valorTotal", operator: "GTE" as const, value: String(Number(amount) / 2) };
+  const sold = (match: object, ...conditions: (typeof since | typeof isLikely)[]) =>
+    orders(context).exists({ match: { ...match, situacao: "FECHADO" }, conditions: [since, ...conditions] });
+  return (
+    sold({ origem: "crm.deal", origemId: id }) ||
+    (Boolean(personId && Number(amount)) && sold({ "pessoa.id": personId }, isLikely))
+  );
+}
+
+/** Refuses to ask a customer who has bought whether he is still interested, though nobody has closed his deal. */
+export function demandUnsold(context: Context, deal: MessageJson): void {
+  if (hasBought(context, deal))
+    throw invalid("O cliente comprou enquanto a oportunidade estava parada. Se foi esta venda, marque-a como ganha.");
+}
 
 type Action = (context: Context, deal: MessageJson, parameters: Parameters) => string;
 

@@ -24,7 +24,7 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { usersOf } from "../people/shared/sellers.ts";
-import { actions, parametersOf, testEmail } from "./automationActions.ts";
+import { actions, demandUnsold, parametersOf, testEmail } from "./automationActions.ts";
 import { nextSend } from "./automationTimes.ts";
 import { DEAL, findDeal, followDeals, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
@@ -315,8 +315,10 @@ function act(
   context: Context,
   deal: MessageJson,
   { type = "", ...action }: NonNullable<RuleJson["actions"]>[number],
+  triggerType: string,
 ): ActionResultJson {
   try {
+    if (type === MAIL && triggerType === STUCK) demandUnsold(context, deal);
     const detail = context.transaction(() => actions[type](context, deal, parametersOf(action)));
     return { actionType: type, status: "success", detail };
   } catch (failure) {
@@ -389,7 +391,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
       const mails = entry.actions!.filter(({ type }) => type === MAIL);
       const resumed = (result: ActionResultJson) =>
         mails.length === waited.length
-          ? act(context, fresh(), mails[waited.indexOf(result)]!)
+          ? act(context, fresh(), mails[waited.indexOf(result)]!, task.triggerType)
           : failedWith(result, "A regra mudou antes do envio.");
       const ended = runs.update(begun.id!, finished(begun, resumed), { version: false });
       tellFailures(context, deal, ended);
@@ -398,7 +400,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
     const results = entry.actions!.map((action, place): ActionResultJson => {
       if (task.left && !task.left.includes(place))
         return { actionType: action.type, status: "success", detail: "Feita antes" };
-      if (action.type !== MAIL || sendAt <= now) return act(context, fresh(), action);
+      if (action.type !== MAIL || sendAt <= now) return act(context, fresh(), action, task.triggerType);
       const hour = new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
       return { actionType: action.type, status: WAITING, detail: `Sai em ${hour}` };
     });

@@ -311,6 +311,47 @@ it("loses no deal that has become a sale, though nobody has closed it", async ()
   expect(outcomes).toEqual(["DEAL_OUTCOME_CONCLUDED", "DEAL_OUTCOME_LOST"]);
 });
 
+it("asks nobody who has bought whether he is still interested, and names no amount that isn't known", async () => {
+  const mail = (subject: string) => action("send_email", { subject, body: "{{deal.amount}}" });
+  await save([
+    { stageId: "a", actions: [mail("Sua proposta")] },
+    { stageId: "a", trigger: { type: "stuck_in_stage_days", days: 7 }, actions: [mail("Ainda tem interesse?")] },
+  ]);
+  const person = (id: string) =>
+    ana.records(PersonSchema).create({ name: id, contacts: [{ email: `${id}@a.example` }] }, id);
+  const subjects = (id: string) => mailsTo(ana.store, `${id}@a.example`).map(({ subject }) => subject);
+  for (const [personId, amount] of [
+    ["quoted", 900],
+    ["direct", 900],
+    ["other", 900],
+    ["unknown", 0],
+  ] as const) {
+    person(personId);
+    const { id } = createDeal(ana, { title: personId, dealData: { personId, amount, responsibleId: "vendedora" } });
+    const sale = { situacao: "FECHADO", dataHoraFechamento: new Date(Date.now() + DAY).toISOString() } as const;
+    if (personId === "quoted")
+      ana.records(PedidoSchema).create({ ...sale, tipo: "orc", origem: "crm.deal", origemId: id });
+    const valorTotal = { direct: 850, other: 30 }[personId as string];
+    if (valorTotal) ana.records(PedidoSchema).create({ ...sale, tipo: "ped", pessoa: { id: personId }, valorTotal });
+  }
+  later(7);
+  findWaiting(ana);
+  runTasks(ana);
+  expect(["quoted", "direct", "other", "unknown"].map(subjects)).toEqual([
+    ["Sua proposta"],
+    ["Sua proposta"],
+    ["Ainda tem interesse?", "Sua proposta"],
+    [],
+  ]);
+  expect(
+    ana
+      .records(NotificationSchema)
+      .list()
+      .map(({ title }) => title!.split(":")[0])
+      .toSorted(),
+  ).toEqual(["direct", "quoted", "unknown", "unknown"]);
+});
+
 it("tells the seller that a rule has lost his deal", async () => {
   const funnel = ana.records(PipelineSchema).get("vendas");
   ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "mudo", name: "Não respondeu" }] });
