@@ -84,37 +84,53 @@ export function settle(editor: Editor, askLink: () => void): void {
   if (blocks && !blocks.get("active")) blocks.set("active", true);
 }
 
-/** The address already on a text, with the part that holds it. */
+/** The address already on a text, with the part that holds it and how many letters of that part stand before it. */
 export interface LinkTarget {
   component: Component;
   text: string;
+  before: number;
   address: string;
 }
 
 const elementOf = (component: Component) => component.view?.el as HTMLElement | undefined;
 
-function nodeWith(element: HTMLElement, text: string): Text | undefined {
+/** Where a text stands that comes after so many letters of the element: the same word may stand there before. */
+function placeOf(element: HTMLElement, text: string, before: number): { node: Text; at: number } | undefined {
   const walker = element.ownerDocument.createTreeWalker(element, 4);
-  for (let node = walker.nextNode(); node; node = walker.nextNode())
-    if (node.textContent?.includes(text)) return node as Text;
+  let passed = 0;
+  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+    const at = node.data.indexOf(text, Math.max(0, before - passed));
+    if (at >= 0) return { node, at };
+    passed += node.length;
+  }
   return undefined;
+}
+
+function lettersBefore(element: HTMLElement, selection: Selection): number {
+  const [selected, before] = [selection.getRangeAt(0), element.ownerDocument.createRange()];
+  before.selectNodeContents(element);
+  before.setEnd(selected.startContainer, selected.startOffset);
+  return before.toString().length;
 }
 
 /** What is selected in the text, or nothing. */
 export function selectedText(editor: Editor): LinkTarget | undefined {
   const component = editor.getEditing() ?? editor.getSelected();
   const element = component && elementOf(component);
-  const text = element?.ownerDocument.getSelection()?.toString().trim();
-  if (!component || !element || !text) return undefined;
-  const address = nodeWith(element, text)?.parentElement?.closest("a")?.getAttribute("href") ?? "";
-  return { component, text, address: address === "#" ? "" : address };
+  const selection = element?.ownerDocument.getSelection();
+  const text = selection?.toString().trim();
+  if (!component || !element || !selection || !text) return undefined;
+  const before = lettersBefore(element, selection);
+  const address = placeOf(element, text, before)?.node.parentElement?.closest("a")?.getAttribute("href") ?? "";
+  return { component, text, before, address: address === "#" ? "" : address };
 }
 
 /** Puts the address on the text; without one the text stays and the link goes. False: the text spans several parts. */
-export function setLink({ component, text }: LinkTarget, address: string): boolean {
+export function setLink({ component, text, before }: LinkTarget, address: string): boolean {
   const element = elementOf(component)?.cloneNode(true) as HTMLElement | undefined;
-  const node = element && nodeWith(element, text);
-  if (!node) return false;
+  const place = element && placeOf(element, text, before);
+  if (!place) return false;
+  const { node, at } = place;
   const known = node.parentElement?.closest("a");
   if (known && element.contains(known)) {
     if (address) known.setAttribute("href", address);
@@ -122,7 +138,9 @@ export function setLink({ component, text }: LinkTarget, address: string): boole
   } else if (address) {
     const link = element.ownerDocument.createElement("a");
     link.setAttribute("href", address);
-    const linked = node.splitText(node.data.indexOf(text));
+    // Blue can't be read on every ground.
+    link.style.color = "inherit";
+    const linked = node.splitText(at);
     linked.splitText(text.length);
     linked.replaceWith(link);
     link.append(linked);
