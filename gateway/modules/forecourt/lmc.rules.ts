@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
-import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
@@ -38,6 +38,34 @@ function demandDay(data: string, what: string): Day {
   return data;
 }
 
+/** What a fiscal note brings of a fuel, as a sheet has it; nothing if it brings none, or stands on another day's sheet. */
+function deliveryOf(
+  context: Context,
+  note: NfeJson,
+  { data = "", produtoId }: LmcJson,
+  tank: number,
+): LmcEntradaJson | undefined {
+  const items = (note.produtos ?? []).filter(
+    (item) => item.produtoId === produtoId && !itemSemEstoque(item, note.naturezaOperacao),
+  );
+  if (!items.length) return undefined;
+  // What was billed and never came goes back by a note.
+  const left = leftOf(context, note);
+  const volumeRecebido = sum(items.map((item) => stockQuantity({ ...item, quantidade: left.get(item.id!) })));
+  const dataNf = note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : data;
+  const entry = { numeroNf: String(note.numero ?? ""), dataNf, numeroTanque: tank, volumeRecebido, nfeId: note.id };
+  const since = { fieldName: "data", operator: "GTE", value: dataNf } as const;
+  const isElsewhere = () =>
+    sheets(context)
+      .list({ match: { produtoId }, conditions: [since] })
+      .some((sheet) => sheet.data !== data && sheet.entradas?.some((other) => isSameDelivery(other, entry)));
+  return volumeRecebido && !isElsewhere() ? entry : undefined;
+}
+
+/** People type the number of a note that comes into the system later. */
+const isSameDelivery = (one: LmcEntradaJson, other: LmcEntradaJson): boolean =>
+  one.nfeId ? one.nfeId === other.nfeId : Boolean(one.numeroNf) && Number(one.numeroNf) === Number(other.numeroNf);
+
 /** Deliveries of fuel: those on fiscal notes accepted on the day, or on the rest of it. */
 function receiptsOf(
   context: Context,
@@ -53,25 +81,33 @@ function receiptsOf(
       { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE", operator: "LTE", value: data },
     ],
   });
-  return [...notes].flatMap((note) => {
-    const items = (note.produtos ?? []).filter(
-      (item) => item.produtoId === produtoId && !itemSemEstoque(item, note.naturezaOperacao),
-    );
-    // What was billed and never came goes back by a note.
-    const left = leftOf(context, note);
-    const volumeRecebido = sum(items.map((item) => stockQuantity({ ...item, quantidade: left.get(item.id!) })));
-    return volumeRecebido
-      ? [
-          {
-            numeroNf: String(note.numero ?? ""),
-            dataNf: note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : data,
-            numeroTanque: tank,
-            volumeRecebido,
-            nfeId: note.id,
-          },
-        ]
-      : [];
+  return [...notes].flatMap((note) => deliveryOf(context, note, { data, produtoId }, tank) ?? []);
+}
+
+/** Longest time from a note's issue until its fuel is in the tank. */
+const ON_THE_ROAD = 3;
+
+/** The office accepts a note days after its fuel came: what a tank has gained by as much stands on the day on which it came. */
+function withUnacceptedDelivery(context: Context, sheet: LmcJson): LmcJson {
+  const { data = "", tanques = [] } = sheet;
+  if (sheet.semMedicao || !(Number(sheet.perdaSobra) > 0)) return sheet;
+  const issued = { fieldName: "dataHoraEmissao", fieldType: "DATE" } as const;
+  const notes = context.records(NfeSchema).list({
+    match: { tipo: "nfeentrada", situacao: ["PENDENTE", "ACEITA"] },
+    conditions: [
+      { ...issued, operator: "GTE", value: addDays(data, -ON_THE_ROAD) },
+      { ...issued, operator: "LTE", value: data },
+    ],
   });
+  return notes.reduce((next, note) => {
+    const { situacao, entradaDataHoraAceiteRejeicao: accepted } = note;
+    if (situacao === "ACEITA" && accepted && dayOf(accepted) <= data) return next;
+    const entry = deliveryOf(context, note, sheet, tanques[0]?.numero ?? 0);
+    const gain = Number(next.perdaSobra);
+    return entry && Math.abs(gain - Number(entry.volumeRecebido)) < gain / 2
+      ? settled({ ...next, entradas: [...(next.entradas ?? []), entry] })
+      : next;
+  }, sheet);
 }
 
 /** Litres that left a tank. Fuel of a test goes back into it. Where no program reads a nozzle, its sales tell. */
@@ -225,7 +261,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const whole =
     lmc.semMedicao || levels.some(({ closing }) => closing === undefined)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
-      : withLateDelivery(context, isFirst ? withoutEarlyDelivery(context, lmc) : lmc);
+      : withUnacceptedDelivery(context, withLateDelivery(context, isFirst ? withoutEarlyDelivery(context, lmc) : lmc));
   avisos.push(...lossWarnings(whole));
   return { lmc: whole, avisos };
 }
@@ -291,9 +327,10 @@ function stillBrought(context: Context, { entradas = [], produtoId }: LmcJson, n
   return entradas.map((entry) => {
     const note = entry.nfeId ? context.records(NfeSchema).find(entry.nfeId) : undefined;
     if (!note) return entry;
+    const told = now.entradas?.find(({ nfeId }) => nfeId === note.id);
     if (note.situacao !== "ACEITA" || !note.produtos?.some((item) => item.produtoId === produtoId))
-      return { ...entry, volumeRecebido: 0 };
-    return Number(entry.volumeRecebido) ? entry : (now.entradas?.find(({ nfeId }) => nfeId === note.id) ?? entry);
+      return told ?? { ...entry, volumeRecebido: 0 };
+    return Number(entry.volumeRecebido) ? entry : (told ?? entry);
   });
 }
 
@@ -302,7 +339,7 @@ function stillBrought(context: Context, { entradas = [], produtoId }: LmcJson, n
  * closing stock that differs from the gauges, and readings of nozzles without new data.
  */
 function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
-  const { data = "", produtoId } = sheet;
+  const { data = "" } = sheet;
   const heard = nozzlesChanged(context, startOf(data), startOf(addDays(data, 1)), savedAt(sheet));
   const lines = (list: LmcJson["vendas"], isWanted: (nozzle: number) => boolean) =>
     list?.filter(({ numeroBico = 0 }) => isWanted(numeroBico)) ?? [];
@@ -324,9 +361,7 @@ function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
     ].flatMap(({ entradas = [] }) => entradas.map(({ nfeId }) => nfeId)),
   );
   const received = now.entradas?.filter(
-    ({ nfeId }) =>
-      !settledNotes.has(nfeId) &&
-      !sheets(context).exists({ match: { produtoId }, conditions: [{ fieldName: "entradas[*].nfeId", value: nfeId }] }),
+    (entry) => !settledNotes.has(entry.nfeId) && !sheet.entradas?.some((known) => isSameDelivery(known, entry)),
   );
   const gauged = sum((sheet.tanques ?? []).map(({ conciliacao }) => conciliacao));
   const isGauged =
@@ -441,6 +476,27 @@ function forgottenDays(context: Context, produtoId: string, day: Day): string[] 
   return [`${last!.produtoNome}: ${first === until ? "falta" : "faltam"} ${days}. Feche também esses dias`];
 }
 
+/** Brings notes that were accepted on a day to the earlier sheets whose tanks had gained their fuel, and says so. */
+function placeLateNotes(context: Context, day: Day, produtoId: string): string[] {
+  return receiptsOf(context, day, produtoId, 0).flatMap(({ nfeId, numeroNf, dataNf = day }) => {
+    const gained = sheets(context).list({
+      match: { produtoId },
+      conditions: [
+        { fieldName: "data", operator: "GTE", value: dataNf },
+        { fieldName: "data", operator: "LT", value: day },
+        { fieldName: "perdaSobra", operator: "GT", value: "0" },
+      ],
+      orderBy: [{ fieldName: "data" }],
+    });
+    for (const sheet of gained) {
+      const { lmc } = closeAgain(context, sheet);
+      if (lmc.entradas?.some((entry) => entry.nfeId === nfeId))
+        return `${lmc.produtoNome}: a nota ${numeroNf} está na folha de ${dayText(lmc.data!)}, o dia em que foi descarregada`;
+    }
+    return [];
+  });
+}
+
 rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
   const day = demandDay(data, "a fechar");
   if (day === today())
@@ -461,6 +517,7 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
       return [];
     });
     const lmcs = inUse.map((produtoId) => {
+      avisos.push(...placeLateNotes(context, day, produtoId));
       const known = sheets(context).first({ match: { produtoId, data: day } });
       const { lmc, avisos: told } = known ? closeAgain(context, known) : fill(context, day, produtoId);
       avisos.push(...forgottenDays(context, produtoId, day), ...told);

@@ -2,7 +2,8 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { BombaSchema } from "#schema/bomba/bomba_pb.js";
-import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -58,6 +59,50 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     { estoqueFechamento: 8290, vendas: [{ abertura: 1400, fechamento: 1700 }], perdaSobra: -10 },
   ]);
 });
+
+it.each([
+  ["after its day was closed", 5, true],
+  ["days later, before any was closed", 12, false],
+])(
+  "fuel that the tank had in the evening, and whose note is accepted %s, is neither gain nor loss",
+  async (_, numero, isClosed) => {
+    const produtoId = makeFuel();
+    await post("/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId } });
+    const day = (shift: number) => `2027-06-${String(numero + shift).padStart(2, "0")}`;
+    for (const [shift, volume] of [
+      [-1, 3000],
+      [0, 7995],
+      [1, 7995],
+      [2, 7995],
+    ] as const) {
+      clock(`${day(shift)}T22:00:00-03:00`);
+      await post("/posto/medicoes/create", { medicao: { tanqueNumero: numero, volume } });
+    }
+    const close = async (data: string) => {
+      const { lmcs } = await post<{ lmcs: LmcJson[] }>("/posto/lmc/fecha-dia", { data });
+      return lmcs.find((sheet) => sheet.produtoId === produtoId)!;
+    };
+    clock(`${day(3)}T08:00:00-03:00`);
+    await close(day(-1));
+    if (isClosed) expect((await close(day(0))).perdaSobra).toBe(4995);
+    ana.records(NfeSchema).create({
+      tipo: "nfeentrada",
+      situacao: "ACEITA",
+      numero: 70 + numero,
+      dataHoraEmissao: `${day(0)}T13:00:00-03:00`,
+      entradaDataHoraAceiteRejeicao: `${day(isClosed ? 1 : 2)}T09:00:00-03:00`,
+      produtos: [{ id: "1", produtoId, quantidade: 5000 }],
+    });
+    for (const shift of [0, 1, 2]) await close(day(shift));
+    const sheets = ana.records(LmcSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "data" }] });
+    expect(sheets.map(({ totalRecebido, perdaSobra }) => [totalRecebido, perdaSobra])).toEqual([
+      [0, 0],
+      [5000, -5],
+      [0, 0],
+      [0, 0],
+    ]);
+  },
+);
 
 it("nozzles follow the price of their fuel, but for one with a price of its own", async () => {
   const produtoId = makeFuel();
