@@ -590,6 +590,26 @@ it("the bill of the company's own card is no second expense beside its purchases
   expect([await launched(bank, -160, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2813_00]);
 });
 
+it("bills that were paid with the company's card are no second expense once its own bill is paid", async () => {
+  const own = shop.as("clinica.admin");
+  const bank = testBank(shop, own);
+  // At the till its money goes to the bank.
+  const method = { nome: "Cartão", tipoPagamento: "CARTAO CREDITO", caixaId: bank.caixaId };
+  const formaPagamentoId = own.records(PaymentMethodSchema).create(method).id;
+  for (const valor of [300, 250]) {
+    const [bill] = makeTitles(own, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao: "Farinha", valor, vencimento: startOf(ago(9)) },
+    ]);
+    bookPayment(own, bill!.id!, { id: newId(), formaPagamentoId, valor });
+  }
+  await bank.says([0, -550, "PAGTO FATURA CARTAO"]);
+  expect(await launched(bank, -550)).toMatch(
+    /550,00 pagam a fatura de .Cartão da empresa.: as compras já são despesas/,
+  );
+  expect([await launched(bank, -550, "SIM"), bank.balance()]).toEqual(["done", -550_00]);
+  expect(balanceOf(own, accountOf(own, "Cartão da empresa").id!)).toBe(0);
+});
+
 it("an advance that was launched before its bill or order was entered counts in it", async () => {
   const bank = makeBank();
   await bank.says([100, -1500, "PIX ENVIADO LAURO FARIA"], [9, -500, "PIX ENVIADO LAURO FARIA"]);

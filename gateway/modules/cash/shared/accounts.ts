@@ -29,6 +29,21 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
     : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }
 
+const CARD_ACCOUNT = "Cartão da empresa";
+
+/** The company's own credit card, with which it buys: no other account has less until its bill is paid. Made when it is first needed. */
+export function ownCard(context: Context): CaixaJson {
+  const records = context.records(CaixaSchema);
+  const cards = records.list({ match: { tipo: "TIPO_CAIXA_CARTAO" } }).filter(({ inativo }) => !inativo);
+  if (cards.length > 1)
+    throw invalid(`Escolha com qual cartão foi pago: ${cards.map(({ nome }) => `"${nome}"`).join(", ")}.`, "caixaId");
+  return (
+    cards[0] ??
+    records.first({ match: { nome: CARD_ACCOUNT } }) ??
+    records.create({ nome: CARD_ACCOUNT, tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" })
+  );
+}
+
 /** Refuses money that somebody types into an account which was switched off, such as from a page opened before. */
 export function demandActive({ inativo, nome }: CaixaJson, field = "caixaId"): void {
   if (inativo) throw invalid(`A conta "${nome}" está inativa. Escolha outra.`, field);

@@ -17,7 +17,13 @@ import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
-import { accountFor, cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import {
+  accountFor,
+  cardTypes,
+  isCard,
+  paysByOwnCard,
+  settlesTitles,
+} from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -28,6 +34,7 @@ import {
   accountUntilPaid,
   demandActive,
   findAccount,
+  ownCard,
   SALES_ACCOUNT,
   staysInDrawer,
 } from "../../cash/shared/accounts.ts";
@@ -850,12 +857,12 @@ function moveMoney(
   }
 
   // The title's proposed account may be deleted by now: payments that have arrived are then booked in the default account.
+  const planned = findAccount(context, accountFor(title.formaPagamentoPadrao ?? {}, method, title.tipo).caixaId)?.id;
+  const isOwnCard = paysByOwnCard(title.tipo, payment.tipoPagamento);
   const place =
     title.tipo === "rec" && staysInDrawer(context, method?.tipoPagamento)
       ? method?.caixaId
-      : payment.caixaId ||
-        method?.caixaId ||
-        findAccount(context, accountFor(title.formaPagamentoPadrao ?? {}, method).caixaId)?.id;
+      : payment.caixaId || (isOwnCard ? planned || ownCard(context).id : method?.caixaId || planned);
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const aReceber = isOwedByAcquirer(title, payment, method);
   const account = aReceber ? accountUntilPaid(context, place, otherwise) : accountOf(context, place, otherwise);

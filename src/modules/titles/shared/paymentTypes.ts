@@ -205,6 +205,9 @@ interface Account {
   caixaNome?: string;
 }
 
+/** Whether the company pays a bill with its own credit card, whose bill comes later. */
+export const paysByOwnCard = (kind?: string, type?: string): boolean => kind === "pag" && type === "CARTAO CREDITO";
+
 /**
  * The account for a title that is paid by this method. The one that stands in the title is that of its usual method: who pays his boleto at the
  * counter brings no money to the bank.
@@ -212,8 +215,12 @@ interface Account {
 export function accountFor(
   usual: Account & { formaPagamentoId?: string },
   method: (Account & { id?: string; tipoPagamento?: string }) | undefined,
+  kind?: string,
 ): Account {
   const isOther = Boolean(method && usual.formaPagamentoId && method.id !== usual.formaPagamentoId);
+  // The method's account gets what customers pay by card.
+  if (method && paysByOwnCard(kind, method.tipoPagamento))
+    return isOther || usual.caixaId === method.caixaId ? {} : usual;
   if (usual.caixaId && !isOther) return usual;
   if (method?.caixaId) return method;
   return isOther && givesChange(method?.tipoPagamento) ? {} : usual;
