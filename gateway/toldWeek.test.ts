@@ -416,6 +416,34 @@ it("who has paid for his appointment when he booked it, weeks ahead, stands in n
   expect(words.map(({ body }) => body).join()).not.toMatch("Agenda:");
 });
 
+it("who has bought three treatments, and books each when it suits him, has paid for three", async () => {
+  const start = Date.now() + 340 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Peeling", valorUnitario: 200 });
+  const clients = Array.from({ length: 16 }, (_, number) => boss.records(PersonSchema).create({ name: `P${number}` }));
+  const buy = (id = "", quantidade = 1) =>
+    sell(boss, { pessoa: { id }, produtos: [], servicos: [{ servicoId: serviceId, quantidade }] });
+  const packages = clients.slice(0, 6);
+  for (const { id } of packages) await buy(id, 3);
+  const words: string[] = [];
+  for (const week of [1, 2, 3, 4]) {
+    vi.setSystemTime(start + 7 * week * 86_400_000);
+    const startTime = new Date().toISOString();
+    for (const client of clients) {
+      const visit = { title: "Peeling", scheduleId: "salao", serviceId, startTime, endTime: startTime };
+      boss.records(EventSchema).create({ ...visit, customerId: client.id, customerName: client.name });
+      if (!packages.includes(client)) await buy(client.id);
+    }
+    vi.setSystemTime(start + (7 * week + 4) * 86_400_000);
+    const now = new Date().toISOString();
+    await tellWeek(boss);
+    const told = inboxOf(boss, "loja.admin").filter(({ createdAt = "" }) => createdAt >= now);
+    words.push(...told.flatMap(({ body = "" }) => /Agenda: \d+/.exec(body) ?? []));
+  }
+  vi.useRealTimers();
+  expect(words).toEqual(["Agenda: 6"]);
+});
+
 it("what all colleagues have every week, such as exchanges, is no news until one has far more, and then once", async () => {
   const start = Date.now() + 400 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });

@@ -16,6 +16,7 @@ import { joinWeek } from "../../core/weekWord.ts";
 import { between, fold } from "../../core/filter.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { isCancelled } from "./shared/events.ts";
 import { at, attended, priceOf, visitOf } from "./shared/visits.ts";
 
 const DAY = 86_400_000;
@@ -39,7 +40,8 @@ function isWorth(context: Context, event: EventJson): (order: Pick<PedidoJson, "
 
 /**
  * Whether a client of the register has bought something for the visit. What he bought when he came on another day was for that day,
- * unless it paid for several: these may cost half as much, and who comes in a series pays by the month or for ten times at once. A
+ * unless it paid for several: these may cost half as much, and who comes in a series pays by the month or for ten times at once. Who
+ * has bought ten times and books them one by one has paid for so many visits, whenever they are. A
  * contract pays while it runs, for its own services or for as much as it costs.
  */
 function hasBought(context: Context, event: EventJson, visits: ReadonlySet<string>): boolean {
@@ -59,6 +61,12 @@ function hasBought(context: Context, event: EventJson, visits: ReadonlySet<strin
         (other) =>
           other.recurrenceRule || (other.id !== id && dayOf(other.startTime!) >= day && other.startTime! < startTime),
       );
+  /** Which of his visits for this service it is since a day. */
+  const visitsSince = (day: string) =>
+    context
+      .records(EventSchema)
+      .list({ match: { customerId, serviceId } })
+      .filter((other) => !isCancelled(other) && dayOf(other.startTime!) >= day && other.startTime! <= startTime).length;
   const isFor = (order: PedidoJson) => {
     const { createdAt: soldAt = "", dataHoraFechamento = soldAt, servicos = [], valorTotalServico } = order;
     const worth = price ? (2 * toCents(valorTotalServico)) / price : Infinity;
@@ -71,6 +79,12 @@ function hasBought(context: Context, event: EventJson, visits: ReadonlySet<strin
     const days = Math.abs(daysBetween(dayOf(day), visitDay));
     const isForSeveral = worth >= 3;
     if (seriesId && isForSeveral && days < (price ? (worth / times) * USUAL : MONTH)) return true;
+    const bought = servicos.reduce(
+      (all, line) => all + (line.servicoId === serviceId ? Number(line.quantidade) : 0),
+      0,
+    );
+    const isOfPackage = !seriesId && price && isForSeveral && dayOf(day) <= visitDay;
+    if (isOfPackage && visitsSince(dayOf(day)) <= (bought || worth)) return true;
     if (2 * toCents(valorTotalServico) < price) return false;
     if (days > NEAR) return Boolean(valorTotalServico) && isPaidAhead(dayOf(soldAt));
     return !days || isForSeveral || !isVisit(day);
