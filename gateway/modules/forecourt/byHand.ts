@@ -2,6 +2,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import type { Context } from "../../core/context.ts";
+import { keptOf } from "../nfe/shared/kept.ts";
 
 export interface SoldByHand {
   numBico: number;
@@ -18,10 +19,9 @@ export function soldByHand(context: Context, from: string, until: string): SoldB
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
   ];
-  for (const { produtos = [] } of context
-    .records(PedidoSchema)
-    .iterate({ match: { situacao: "FECHADO" }, conditions })) {
-    for (const line of produtos) {
+  for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "FECHADO" }, conditions })) {
+    // Fuel that was sold to the wrong customer comes back on paper, and is sold once more.
+    for (const line of keptOf(context, order).produtos ?? []) {
       const numBico = Number(line.postoNumBico);
       if (!numBico || isPumped(line)) continue;
       const { produtoId = "", nome: produtoNome } = line;

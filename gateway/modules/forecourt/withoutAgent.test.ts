@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { BombaSchema } from "#schema/bomba/bomba_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -35,6 +36,14 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id;
   await post("/posto/tanques/create", { tanque: { numero: 1, nome: "T1", produtoId } });
   await post("/bicos/create", { bico: { numero: 1, numBomba: "1", numTanque: "1", produtoId } });
+  const sell = async (quantidade: number) => {
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped" } });
+    const product = { id: `l${pedido.id}`, produtoId, quantidade, valorUnitario: 6, postoNumBico: "1" };
+    await post(`/pedidos/${pedido.id}/produtos`, { product });
+    const payment = { formaPagamentoId: cash, tipoPagamento: "DINHEIRO", valorPago: quantidade * 6 };
+    const payments = [{ id: `p${pedido.id}`, ...payment }];
+    return (await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/payments`, { payments })).pedido;
+  };
   const sheets: LmcJson[] = [];
   for (const [day, volume, quantidade] of [
     ["2027-04-05", 10_000, 500],
@@ -44,11 +53,14 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     clock(`${day}T06:00:00-03:00`);
     await post("/posto/medicoes/create", { medicao: { tanqueNumero: 1, volume } });
     clock(`${day}T12:00:00-03:00`);
-    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped" } });
-    const product = { id: day, produtoId, quantidade, valorUnitario: 6, postoNumBico: "1" };
-    await post(`/pedidos/${pedido.id}/produtos`, { product });
-    const payments = [{ id: `p${day}`, formaPagamentoId: cash, tipoPagamento: "DINHEIRO", valorPago: quantidade * 6 }];
-    await post(`/pedidos/${pedido.id}/payments`, { payments });
+    const wrong = await sell(quantidade);
+    const itens = wrong.produtos!.map(({ id }) => ({ vendaItemId: id, quantidade }));
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", {
+      pedidoId: wrong.id,
+      itens,
+    });
+    await post(`/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
+    await sell(quantidade);
     clock(`${day}T23:59:00-03:00`);
     sheets.push((await post<{ lmc: LmcJson }>("/posto/lmc/preenche", { data: day, produtoId })).lmc);
     await post("/posto/lmc/create", { lmc: sheets.at(-1) });
