@@ -36,9 +36,9 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", naoMovimentaCaixa: true }).id;
   await post("/posto/tanques/create", { tanque: { numero: 1, nome: "T1", produtoId } });
   await post("/bicos/create", { bico: { numero: 1, numBomba: "1", numTanque: "1", produtoId } });
-  const sell = async (quantidade: number) => {
+  const sell = async (quantidade: number, postoNumBico?: string) => {
     const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped" } });
-    const product = { id: `l${pedido.id}`, produtoId, quantidade, valorUnitario: 6, postoNumBico: "1" };
+    const product = { id: `l${pedido.id}`, produtoId, quantidade, valorUnitario: 6, postoNumBico };
     await post(`/pedidos/${pedido.id}/produtos`, { product });
     const payment = { formaPagamentoId: cash, tipoPagamento: "DINHEIRO", valorPago: quantidade * 6 };
     const payments = [{ id: `p${pedido.id}`, ...payment }];
@@ -53,7 +53,7 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     clock(`${day}T06:00:00-03:00`);
     await post("/posto/medicoes/create", { medicao: { tanqueNumero: 1, volume } });
     clock(`${day}T12:00:00-03:00`);
-    const wrong = await sell(quantidade);
+    const wrong = await sell(quantidade, "1");
     const itens = wrong.produtos!.map(({ id }) => ({ vendaItemId: id, quantidade }));
     const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", {
       pedidoId: wrong.id,
