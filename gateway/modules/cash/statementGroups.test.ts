@@ -924,6 +924,22 @@ it("a day's Pix at a card machine are found, though some of two days come to the
   expect(movementsOfLine((await bank.lines("CONCILIADO"))[0]!)).toEqual(expect.arrayContaining(own!));
 });
 
+it("what a gateway passes on less its fees is there already, and so it is where it has given one of them back", async () => {
+  const bank = makeBank();
+  const integration = { gateway: "PAGARME" };
+  const { id } = ana.records(PaymentMethodSchema).create({ nome: "Link", tipoPagamento: "BOLETO", integration });
+  const books = (days: number, valor: number) => bank.books(days, valor, { formaPagamentoId: id });
+  const [back] = [books(9, 300), books(9, 500)];
+  await bank.says([8, 794.02, "PIX RECEBIDO PAGAR.ME PAGAMENTOS"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toMatch(/800,00 já estão.*5,98 não vieram/);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
+  reverseMovement(ana, back!.id!, "Desistiu", { isRefunded: true, createdAt: `${ago(3)}T12:00:00-03:00` });
+  books(3, 800);
+  await bank.says([2, 497.01, "PIX RECEBIDO PAGAR.ME PAGAMENTOS"]);
+  const [next, other] = await bank.lines("PENDENTE");
+  expect([other, await bank.launches(next!.id, "SIM"), bank.balance()]).toEqual([undefined, "done", 1291_03]);
+});
+
 it("income of any kind is no part of the card sales that stand under the name of their payment method", async () => {
   const bank = makeBank();
   const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Crédito", vencimento: startOf(ago(0)) };

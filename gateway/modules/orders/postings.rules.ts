@@ -276,9 +276,10 @@ function takeBack(
 ): void {
   const reason = payment.motivoCancelamento || "Pagamento cancelado";
   const isCalledOff = order.situacao === "CANCELADO";
+  const isRefunded = Boolean(payment.pagamentoOnlineId);
   for (const key of [payment.id!, changeKey(payment)]) {
     const movement = findMovement(context, SALE, key);
-    if (movement) reverseMovement(context, movement.id!, reason, { isCalledOff });
+    if (movement) reverseMovement(context, movement.id!, reason, { isCalledOff, isRefunded });
   }
   if (toCents(payment.valorPago) > 0) {
     if (payment.tipoPagamento === "CARTA CREDITO") returnToLetter(context, payment.cartaCreditoId!, payment.id!);

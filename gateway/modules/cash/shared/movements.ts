@@ -324,6 +324,8 @@ interface Reversal {
   createdAt?: string;
   /** Whether its sale was called off: then it is not entered again as another kind. */
   isCalledOff?: boolean;
+  /** Whether a gateway has had the money and gives it back: what it had passed on has come to the bank all the same. */
+  isRefunded?: boolean;
 }
 
 /** Reverses a movement, once; both stay in the books. */
@@ -331,7 +333,7 @@ export function reverseMovement(
   context: Context,
   id: string,
   reason: string,
-  { turnoId, competence, createdAt, isCalledOff }: Reversal = {},
+  { turnoId, competence, createdAt, isCalledOff, isRefunded }: Reversal = {},
 ): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
@@ -365,7 +367,7 @@ export function reverseMovement(
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     const fee = findMovement(context, FEE, movement.sourceKey ?? "");
     if (fee) reverseMovement(context, fee.id!, reason, { turnoId: "" });
-    reopenLines(context, movement);
+    if (!isRefunded) reopenLines(context, movement);
     return counter;
   });
 }

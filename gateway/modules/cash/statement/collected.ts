@@ -2,22 +2,24 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { broughtDebt, titles } from "../../titles/shared/titles.ts";
+import { around } from "../shared/balances.ts";
 import { BANK_FEES, INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
-import { standingAround } from "./counterparts.ts";
+import { mayStand, standingAround } from "./counterparts.ts";
 import { fewestTo } from "./groups.ts";
 import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, owedOn, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
-import { CARDS } from "./names.ts";
+import { CARDS, namesGateway } from "./names.ts";
 import { inRows } from "./payoutSales.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
@@ -133,29 +135,53 @@ function lessFee(
   };
 }
 
+const toSlip = (one: MovimentoCaixaJson): Slip => {
+  const { id = "", createdAt = "", valor, descricao = "" } = one;
+  return { id, day: dayOf(createdAt), cents: toCents(valor), label: descricao, paid: () => [one] };
+};
+
 /** What was paid here in this way around the line's day, and for which no line stands yet. */
 function paidHere(context: Context, line: ExtratoLancamentoJson, tipoPagamento: string): Slip[] {
   const found = standingAround(context, line, { tipoPagamento }, GROUP_DAYS, 1).filter(({ valor }) => valor! > 0);
-  return withoutLines(context, found).map((one) => {
-    const { id = "", createdAt = "", valor, descricao = "" } = one;
-    return { id, day: dayOf(createdAt), cents: toCents(valor), label: descricao, paid: () => [one] };
-  });
+  return withoutLines(context, found).map(toSlip);
 }
+
+/** All of some days that follow each other, or one. */
+const inRowsOrAlone = (paid: readonly Slip[]): Slip[][] => [
+  ...inRows([...Map.groupBy(paid, ({ day }) => day).values()]).map((own) => own.flat()),
+  ...paid.map((one) => [one]),
+];
 
 /** Pix that customers have paid at a card machine: each comes less a fee, or those of a day or a weekend in one sum. */
 export const ofPix: Recogniser = (asked) => {
   const { context, line, account } = asked;
   if (!CARDS.test(fold(line.descricao ?? ""))) return undefined;
-  const paid = paidHere(context, line, "PIX");
-  const days = [...Map.groupBy(paid, ({ day }) => day).values()];
   const most = (own: readonly Slip[]) => percentOf(sumOf(own), MOST_OF_PIX);
-  return lessFee(
-    asked,
-    [...inRows(days).map((own) => own.flat()), ...paid.map((one) => [one])],
-    `já estão em "${account.nome}":`,
-    "Pix",
-    most,
-  );
+  const paid = paidHere(context, line, "PIX");
+  return lessFee(asked, inRowsOrAlone(paid), `já estão em "${account.nome}":`, "Pix", most);
+};
+
+/** Gateways pass on what they have taken so many days later, some once a week. */
+const GATEWAY_DAYS = 9;
+
+/** What customers have paid by links comes less the gateway's fees, and less what it has given back: boletos and Pix in one sum. */
+export const ofGateways: Recogniser = (asked) => {
+  const { context, line, account } = asked;
+  const formaPagamentoId = context
+    .records(PaymentMethodSchema)
+    .list()
+    .filter(({ integration }) => namesGateway(line.descricao ?? "", integration?.gateway ?? ""))
+    .map(({ id }) => id!);
+  if (!formaPagamentoId.length) return undefined;
+  const moved = context.records(MovimentoCaixaSchema).list({
+    match: { caixa: line.caixaId, formaPagamentoId },
+    conditions: around([line.data!], GATEWAY_DAYS, 1),
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  const slips = withoutLines(context, moved)
+    .filter((one) => mayStand(context, one))
+    .map(toSlip);
+  return lessFee(asked, inRowsOrAlone(slips), `já estão em "${account.nome}":`, "cobranças");
 };
 
 /** One that was paid late: the bank has calculated its fine and interest, by a cent or a day otherwise than they are here. */

@@ -257,6 +257,12 @@ export const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|val
 /** As they call what somebody has sent himself. */
 export const SENT = /\b(pix|ted|doc|tev|transf|dep)/;
 
+/** Whether the text names this payment gateway, however the bank divides its name: "PAGAR.ME PAGAMENTOS" is "PAGARME". */
+export function namesGateway(text: string, gateway: string): boolean {
+  const [words, name] = [text, gateway].map((one) => fold(one).replaceAll(/[^a-z\d]/g, "")) as [string, string];
+  return name !== "" && !isBanksWord(name) && words.includes(name);
+}
+
 /**
  * Whether the text names who passes on what others have paid; delivery apps and marketplaces sign with their names. Where none is known, only the way
  * of payment stands in its place, such as "Crédito".

@@ -14,7 +14,7 @@ import {
   typedAlready,
   waitingForLine,
 } from "./booked.ts";
-import { ofBoletos, ofBroughtDebts, ofPix } from "./collected.ts";
+import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
@@ -75,6 +75,7 @@ const incoming: Weighed = [
   [0, ofCustomers],
   [1, priceOfReturned],
   [2, ofBoletos],
+  [2, ofGateways],
   [5, ofPix],
   [5, typedAsCard],
   [12, sentOtherwise],
