@@ -17,14 +17,14 @@ import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellatio
 import { issuerOf } from "./shared/issuer.ts";
 import { labelOf, makeNote, noteOf, notes, wayOut } from "./shared/notes.ts";
 import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
-import { leftToSupplier, returnByNotes, situationBack } from "./shared/returns.ts";
+import { leftToOwner, returnByNotes, situationBack } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
   rule(method.gerarDevolucao, (request, context) => ({ nfe: returnByNotes(context, request) }));
   rule(method.itensParaDevolver, ({ ids = [] }, context) => ({
     itens: ids.flatMap((id) => {
       const note = notes(context).get(id);
-      const left = leftToSupplier(context, note);
+      const left = leftToOwner(context, note);
       return (note.produtos ?? []).map(({ id: item = "", codigo, produtoNomeNfe, valorUnitario, quantidade, un }) => ({
         id: item,
         codigo,

@@ -111,6 +111,42 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
 
+it("what a reseller had on consignment leaves stock once, and is billed as that", async () => {
+  settings({});
+  const produtoId = product(10);
+  moveStock(ana, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 10 }]);
+  const reseller = { ...pessoa, id: "reseller", cpfCnpj: "19131243000197" };
+  const { endCep: zipCode, endEndereco, endNumero, endBairro, endCidade, endUf, endCidadeCodigo } = reseller;
+  const home = { address: endEndereco, number: endNumero, neighborhood: endBairro, city: endCidade, state: endUf };
+  const register = { name: "Revenda", cpfCnpj: reseller.cpfCnpj };
+  ana
+    .records(PersonSchema)
+    .create({ ...register, address: [{ ...home, zipCode, cityCode: endCidadeCodigo }] }, "reseller");
+  const { nfe: lent } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+    nfe: {
+      pessoa: { ...reseller, endCidadeCod: "3106200" },
+      produtos: [{ produtoId, quantidade: 8, valorUnitario: 10, cfop: "5917" }],
+    },
+  });
+  await ask("POST", `/nfe/${lent.id}/emitir`);
+  expect(stockOf(produtoId)).toBe(2);
+  const sold = await sale([{ produtoId, quantidade: 5 }], { pessoa: reseller });
+  expect([(await noteOf(sold)).produtos![0]!.cfop, stockOf(produtoId)]).toEqual(["5114", 2]);
+  const left = await ask("POST", "/nfe/itens-para-devolver", { ids: [lent.id] });
+  expect(left).toMatchObject({ itens: [{ quantidadeDevolver: 3 }] });
+  // More than he has: these are others.
+  expect((await noteOf(await sale([{ produtoId, quantidade: 4 }], { pessoa: reseller }))).produtos![0]!.cfop).toBe(
+    "5102",
+  );
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: sold.id,
+    itens: [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }],
+  });
+  await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+  expect(stockOf(produtoId)).toBe(2 - 4 + 1);
+});
+
 it("one note is for as many sales as there are", () => {
   const sales = Array.from({ length: 300 }, (_, index) => ({ tipo: "ped", numero: 200_000 + index }));
   expect(referenceTo(sales).length).toBeLessThan(5000);

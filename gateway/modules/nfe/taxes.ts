@@ -13,6 +13,7 @@ import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
+import { billedConsignment } from "./shared/consigned.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
 /** First day of the month of the returned note, by its key. */
@@ -113,6 +114,7 @@ const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJson {
   const taxes = taxer(context, note, issuer);
   const lost = isStockLoss(note) ? creditOf(context, note) : undefined;
+  const billed = billedConsignment(context, note);
   const inward = (cfop: string) =>
     note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop;
   const legal = new Set<string>();
@@ -123,7 +125,7 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
     const isReduced = !/^[27]0$/.test(usualCst) || Number(impostos.icms?.reducaoBase);
     const isCharged = usualCst === "60" && Number(impostos.icms?.valor);
     if (isReduced && !isCharged) legal.add(profile?.informacoesComplementares?.trim() ?? "");
-    const usual = inward(told.cfop);
+    const usual = billed(item, told.cfop) || inward(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
     const usualCredit = lost?.(item);

@@ -16,6 +16,7 @@ import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -372,8 +373,8 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
-    // What another system had sold was gone before the stock was entered here: it comes in like goods without a sale.
-    const wasGone = order?.importado && line?.skipStockDecrease;
+    // What another system had sold, or the customer had on consignment, was gone before its sale: it comes in like goods without one.
+    const wasGone = line?.skipStockDecrease && !isLent(line);
     if (!order || !line || wasGone) {
       const { id = "", produtoId, variationProductId, quantidade } = item;
       return produtoId

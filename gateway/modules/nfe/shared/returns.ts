@@ -6,7 +6,12 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
-import { isChargedApart, isOnlySentBack, itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
+import {
+  isChargedApart,
+  isOnlySentBack,
+  itemSemEstoque,
+  wasConsigned,
+} from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -71,16 +76,15 @@ export function leftOf(context: Context, note: NfeJson, returns = returnsOf(cont
   );
 }
 
-/** Whether the goods moved before their bill, on consignment: they are there, though the bill has brought none. */
-const wasConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]11[1-4]$/.test(cfop);
 const isConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]917$/.test(cfop);
 
-/** What of a note can still go back as the supplier's own: what he has billed since is not on consignment any more. He bills the earliest first. */
-export function leftToSupplier(context: Context, note: NfeJson): Map<string, number> {
+/** What of a note can still go back to its owner: what he has billed since is not on consignment any more. The earliest is billed first. */
+export function leftToOwner(context: Context, note: NfeJson): Map<string, number> {
   const left = leftOf(context, note);
-  if (!isIncoming(note) || !note.produtos?.some(isConsigned)) return left;
+  if (!note.produtos?.some(isConsigned)) return left;
+  const { tipo, situacao, pessoa } = note;
   const theirs = notes(context)
-    .list({ match: { tipo: note.tipo, situacao: "ACEITA", "pessoa.cpfCnpj": note.pessoa?.cpfCnpj } })
+    .list({ match: { tipo, situacao, "pessoa.cpfCnpj": pessoa?.cpfCnpj } })
     .toSorted((one, other) => one.dataHoraEmissao!.localeCompare(other.dataHoraEmissao!));
   const billed = new Map<string | undefined, number>();
   for (const item of theirs.flatMap(({ produtos = [] }) => produtos).filter(wasConsigned))

@@ -1,0 +1,45 @@
+/** Goods on consignment: they lie with a customer until he sells them, and are billed then. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import type { Context } from "../../../core/context.ts";
+import { hasSales } from "./noteSales.ts";
+
+const OUT = ["5917", "6917"];
+const BACK_OR_BILLED = ["1918", "2918", "5918", "6918", "5113", "5114", "6113", "6114"];
+
+/** How many pieces of each product a customer has on consignment. */
+function heldBy(context: Context, personId: string): Map<string, number> {
+  const listed = (codes: readonly string[]) =>
+    context.records(NfeSchema).list({
+      match: { tipo: ["nfe", "nfeentrada"], situacao: ["AUTORIZADA", "ACEITA"], "pessoa.id": personId },
+      conditions: [{ fieldName: "produtos[*].cfop", operator: "IN", value: codes.join(",") }],
+    });
+  const held = new Map<string, number>();
+  const add = (notes: readonly NfeJson[], codes: readonly string[], sign: 1 | -1) => {
+    for (const item of notes.flatMap(({ produtos = [] }) => produtos).filter(({ cfop }) => codes.includes(cfop!)))
+      held.set(productIdOf(item), (held.get(productIdOf(item)) ?? 0) + sign * stockQuantity(item));
+  };
+  const out = listed(OUT).filter(({ tipo }) => tipo === "nfe");
+  add(out, OUT, 1);
+  if (out.length) add(listed(BACK_OR_BILLED), BACK_OR_BILLED, -1);
+  return held;
+}
+
+/**
+ * The CFOP with which a sale bills what its customer has on consignment; nothing for all other goods. These have left with another
+ * note, and would leave stock a second time.
+ */
+export function billedConsignment(context: Context, note: NfeJson): (item: NfeProdutoJson, cfop: string) => string {
+  const { tipo, finalidadeEmissao = "nor", reimpressao, pessoa } = note;
+  const isSale = tipo === "nfe" && finalidadeEmissao === "nor" && !reimpressao && hasSales(note);
+  const held = isSale && pessoa?.id ? heldBy(context, pessoa.id) : new Map<string, number>();
+  return (item, cfop) => {
+    const left = (held.get(productIdOf(item)) ?? 0) - stockQuantity(item);
+    if (!held.size || left < 0) return "";
+    held.set(productIdOf(item), left);
+    const isOwnProduct = /(10[1357]|40[12])$/.test(cfop);
+    return `${cfop[0]}11${isOwnProduct ? 3 : 4}`;
+  };
+}
