@@ -988,6 +988,31 @@ it.each([
   },
 );
 
+it("what a card company pays ahead for one sale, or of a part of what is to come, is no new income", async () => {
+  const bank = makeBank();
+  const made = [600, 500, 900].flatMap((price, sale) => {
+    const origemId = `${newId()}-1`;
+    const parts = [1, 2].map((month) => ({ key: `${origemId}${month}`, vencimento: startOf(ago(-29 * month)) }));
+    const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Rede Serrana", descricao: `Venda ${sale}` };
+    return makeTitles(
+      ana,
+      { tipo: "rec", origem: "PEDIDO", origemId },
+      parts.map((part) => ({ ...card, ...part, valor: price / 2 })),
+    );
+  });
+  for (const [come, question, left] of [
+    [570, /600,00 em aberto em 2 contas\. Vieram R\$.30,00 a menos/, 1400],
+    [120, /1\.400,00 em aberto em 4 contas\. R\$.120,00 pagam o que vence primeiro/, 1280],
+  ] as const) {
+    await bank.says([0, come, "REDE SERRANA ANTECIPACAO"]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id)).toMatch(question);
+    expect(await bank.launches(line!.id, "SIM")).toBe("done");
+    expect(sum(made.map(({ id }) => titles(ana).get(id!).divida ?? 0))).toBe(left);
+  }
+  for (const { id } of made) if (titles(ana).get(id!).divida) bookPayment(ana, id!, { caixaId: bank.caixaId });
+});
+
 it("finds all wages that the bank has paid in one line", async () => {
   const bank = makeBank();
   const staff = Array.from({ length: 18 }, (_, place) => ({ key: String(place), pessoaNome: `Colega ${place}` }));

@@ -362,13 +362,30 @@ function comeInAll(context: Context, line: ExtratoLancamentoJson, open: readonly
   return addCents([line, ...others].map(({ valor }) => toCents(valor)));
 }
 
-/** Sales that the line may pay months ahead. */
-function comingAhead(line: ExtratoLancamentoJson, all: readonly Invoice[]): Sales[] {
-  // What is due by now comes by itself, and what was sold later was not paid yet.
-  const ahead = all.filter(
-    ({ due, title }) => dayOf(due!) > dayOf(line.data!) && dayOf(title!.createdAt!) <= dayOf(line.data!),
+/** As they call money that a card company pays months ahead. */
+const AHEAD = /\bantecipa/;
+
+/** What the line may pay ahead: what is due by now comes by itself, and what was sold later was not paid yet. */
+const dueAfter = ({ data }: ExtratoLancamentoJson, all: readonly Invoice[]): Invoice[] =>
+  all.filter(({ due, title }) => dayOf(due!) > dayOf(data!) && dayOf(title!.createdAt!) <= dayOf(data!));
+
+/** All that is to come, or one sale with its instalments, if only one fits: among many, some come near to any amount. */
+function paidAhead(money: Money, line: ExtratoLancamentoJson, all: readonly Invoice[], off: readonly Beside[]) {
+  const ahead = dueAfter(line, all);
+  const whole = [ahead, all].flatMap(together).map(asExpected);
+  const sales = Map.groupBy(ahead, ({ title }) => title!.origemId?.replace(/-\d+$/, "")).values();
+  const single = [...sales].flatMap((own) => explained(money, asExpected(own)));
+  return (
+    likeliest(whole.flatMap((own) => off.flatMap((one) => explained(money, own, one)))) ??
+    (single.length === 1 ? single[0] : undefined)
   );
-  return [ahead, all].flatMap(together).map(asExpected);
+}
+
+/** A company that was asked for some money ahead tells nobody for which sales: it is no new income all the same. */
+function partAhead({ context, line, isIncome, paid }: Asked): Invoice[] {
+  if (!isIncome || !AHEAD.test(wordsOf(line))) return [];
+  const ahead = dueAfter(line, owedByCards(context, line, AT_ANY_TIME));
+  return new Set(namesIn(ahead)).size === 1 && owedIn(ahead) > paid ? ahead : [];
 }
 
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
@@ -419,7 +436,7 @@ function saleOf({ come }: Money, day: Payout): Payout[] {
 
 /** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
 function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Payout | undefined {
-  const isAhead = /\bantecipa/.test(wordsOf(line));
+  const isAhead = AHEAD.test(wordsOf(line));
   const money: Money = {
     come: toCents(line.valor),
     text: line.descricao,
@@ -437,9 +454,9 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
       .map((one) => ({ refunds: [one] })),
   ];
   const all = owedByCards(context, line, AT_ANY_TIME);
-  const possible = isAhead ? comingAhead(line, all) : salesBehind(context, line, open, all);
+  if (isAhead) return paidAhead(money, line, all, off);
+  const possible = salesBehind(context, line, open, all);
   const alone = possible.flatMap((own) => off.flatMap((one) => explained(money, own, one)));
-  if (isAhead) return likeliest(alone);
   const counts = countsBefore(context, line);
   const mistyped = [...typedAsCash(context, line), ...typedAsOthers(context, line, counts)];
   const inAll = comeInAll(context, line, open);
@@ -529,7 +546,10 @@ function questionAbout(asked: Asked, payout: Payout): string {
 /** Sales that a card company pays, or what it has taken from the account for those that went back. */
 export const ofCards: Recogniser = (asked) => {
   const payout = kindIn(asked.line) === "PIX" ? undefined : payoutBehind(asked);
-  if (!payout) return undefined;
+  if (!payout) {
+    const ahead = partAhead(asked);
+    return ahead.length ? paysPart(asked, ahead) : undefined;
+  }
   const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore } = payout;
   if (isMore) return asked.paid > owedIn(sales) ? paysMore(asked, sales) : paysPart(asked, sales);
   if (inAll) return { ...paysPart(asked, sales), agree: () => payShare(asked, payout) };
