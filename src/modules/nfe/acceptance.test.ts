@@ -121,6 +121,17 @@ describe("instalments", () => {
     delete (note.duplicatas[0] as { vencimento?: string }).vencimento;
     expect(last(true)).toMatchObject({ ok: false, dica: "Há parcela sem vencimento. Informe quando ela vence." });
   });
+  it("ask for the work alone where own material comes back in the same note", () => {
+    const produtos = [
+      { cfop: "5902", total: 1300, impostos: { ipi: { valor: 65 } } },
+      { cfop: "5124", total: 200 },
+    ];
+    const note = { total: 1565, produtos, duplicatas: [] };
+    const next = nextInstalment(note)!;
+    const step = (valor: number) =>
+      checklist({ ...note, duplicatas: [{ ...next, valor }] }, margins, options, true)[3]!.ok;
+    expect([next.valor, step(200), step(1565), step(1300)]).toEqual([200, true, true, false]);
+  });
   it("are not asked for where goods were only lent or consigned, or come from another branch", () => {
     const last = (...cfops: string[]) =>
       checklist({ total: 1000, produtos: cfops.map((cfop) => ({ cfop })) }, margins, options, true)[3]!.ok;

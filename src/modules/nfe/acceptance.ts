@@ -4,18 +4,19 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { countText, formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
-import { fromCents, round, toCents } from "@/core/money/money";
+import { type Cents, fromCents, round, toCents } from "@/core/money/money";
 import { precoAprazo, precoPeloCusto, variacao } from "@/modules/products/shared/costs";
 import {
   isBilledBefore,
   isOnlyLent,
+  isUncharged,
   lowersDebt,
   motivoSemEstoque,
   SALE_RETURN,
   USED_MATERIAL,
 } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
-import { isPriceless, stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
+import { isPriceless, itemWorth, stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
 
 export const naturezas = [
@@ -182,9 +183,17 @@ export function avisoConversao(item: NfeProdutoJson): string {
 /** Below this an instalment is no instalment; the sum may differ by as much. */
 const LEAST = 1;
 
-export function instalmentsState({ total, duplicatas = [] }: NfeJson) {
+/** What the note asks for. Own material that comes back beside the work on it, and gifts beside a purchase, are in its total alone. */
+function chargedBy(note: NfeJson): Cents {
+  const free = isOnlyLent(note) ? [] : (note.produtos ?? []).filter(isUncharged);
+  return free.reduce((cents, item) => cents - toCents(itemWorth(item)), toCents(note.total));
+}
+
+export function instalmentsState(note: NfeJson) {
+  const { total, duplicatas = [] } = note;
   const sum = duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0);
-  const difference = sum - toCents(total);
+  const isWhole = Math.abs(sum - toCents(total)) <= LEAST;
+  const difference = isWhole ? 0 : sum - chargedBy(note);
   return {
     sum: fromCents(sum),
     difference: Math.abs(difference) <= LEAST ? 0 : fromCents(difference),
@@ -194,9 +203,10 @@ export function instalmentsState({ total, duplicatas = [] }: NfeJson) {
 }
 
 /** The rest of the note as one more instalment, or why there is none. */
-export function nextInstalment({ total, duplicatas = [] }: NfeJson): NfeDuplicataJson | undefined {
+export function nextInstalment(note: NfeJson): NfeDuplicataJson | undefined {
+  const { duplicatas = [] } = note;
   const last = duplicatas.at(-1)?.vencimento;
-  const value = Math.max(0, toCents(total) - duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  const value = Math.max(0, chargedBy(note) - duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));
   if (value < LEAST) return undefined;
   const due = addDays(last ? dayOf(last) : today(), 30);
   return {

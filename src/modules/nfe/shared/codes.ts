@@ -120,13 +120,13 @@ export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[0
 export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
   /^[1-7]9(0[1-9]|1[0-689]|2[0145]|49)$/.test(cfop);
 
-/**
- * Whether the note asks for no money: its goods were given or lent, come from another branch of the same company, or are on consignment, which is
- * billed once they are sold.
- */
+/** Whether nobody is charged for an item: it was given or lent, comes from another branch of the same company, or is on consignment. */
+export const isUncharged = (item: { cfop?: string }): boolean =>
+  isUnsold(item) || /^[1-7](15[1-6]|40[89]|55[27]|65[89]|917)$/.test(item.cfop ?? "");
+
+/** Whether the note asks for no money. What is on consignment is billed once it is sold. */
 export const isOnlyLent = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
-  produtos.length > 0 &&
-  produtos.every((item) => isUnsold(item) || /^[1-7](15[1-6]|40[89]|55[27]|65[89]|917)$/.test(item.cfop ?? ""));
+  produtos.length > 0 && produtos.every(isUncharged);
 
 /** Whether goods that were lent, or sent for work on them, go back where they belong: no sale or purchase is undone. */
 export const isOnlySentBack = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>

@@ -7,10 +7,9 @@ import { isUnsold, isWork } from "./codes.ts";
 export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number =>
   Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
 
-/** What one unit in stock costs, with all that the buyer pays for it. */
-export function unitCost(item: NfeProdutoJson): number {
-  const { impostos: { icms, ipi } = {} } = item;
-  const paid = sum([
+/** What an item adds to the total of its note. */
+export const itemWorth = ({ impostos: { icms, ipi } = {}, ...item }: NfeProdutoJson): number =>
+  sum([
     item.total,
     -Number(item.descontoRateado ?? 0),
     item.valorFrete,
@@ -20,8 +19,11 @@ export function unitCost(item: NfeProdutoJson): number {
     icms?.stValor,
     icms?.stFcpValor,
   ]);
+
+/** What one unit in stock costs, with all that the buyer pays for it. */
+export function unitCost(item: NfeProdutoJson): number {
   const quantity = stockQuantity(item);
-  return quantity > 0 ? round(paid / quantity, 4) : 0;
+  return quantity > 0 ? round(itemWorth(item) / quantity, 4) : 0;
 }
 
 /** What nobody has sold to the company, a piece with a full discount, and the work on own material are no price to go by. */
