@@ -528,14 +528,21 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
   });
 });
 
+/** More sheets make a paper that no browser shows; cut off without a word, the book would end in the middle. */
+const MOST_PRINTED = 400;
+
 rule(LmcService.method.report, async ({ listRequest = {}, tipoRelatorio = "" }, context) => {
   const { filter = {}, ids = [] } = listRequest;
   const found = sheets(context).list({
     ...filter,
     ids,
-    limit: filter.limit || 400,
+    limit: filter.limit || MOST_PRINTED + 1,
     orderBy: [{ fieldName: "data" }, { fieldName: "produtoNome" }],
   });
+  if (found.length > MOST_PRINTED)
+    throw invalid(
+      `São mais de ${MOST_PRINTED} folhas: imprima até ${dayText(addDays(found.at(-1)!.data!, -1))}, e depois o resto.`,
+    );
   if (!found.length) throw invalid("Não há folhas para imprimir.");
   const folhas = found.map((sheet, index) => ({
     ...sheet,

@@ -5,6 +5,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { agentOf } from "./agent.ts";
 import { soldByHand, type SoldByHand } from "./byHand.ts";
 import { fillUps } from "./fillUps.ts";
 import { jumpWarnings, readNozzles, type FuelReading } from "./readings.ts";
@@ -47,6 +48,7 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
   if (length > YEAR) throw invalid("Escolha um período de até um ano.", "dataHoraFinal");
   const registered = new Map(nozzles(context).map((bico) => [bico.numero!, bico]));
   const byHand = soldByHand(context, dataHoraInicial, dataHoraFinal);
+  const isRead = Boolean(agentOf(context)?.pareamentoId);
   const readings = readNozzles(
     context,
     [...new Set([...registered.keys(), ...byHand.map(({ numBico }) => numBico)])],
@@ -75,7 +77,8 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
         litrosVendidos: sold,
         litrosAfericao: afericao,
         valorVendido: fromCents(toCents(valor) + own.cents),
-        diferenca: litres3(litros - sold - afericao),
+        // Without a program that reads the pumps there is nothing to compare with.
+        diferenca: isRead || litros ? litres3(litros - sold - afericao) : 0,
         saltos,
         viradaEncerrante: virada,
       };

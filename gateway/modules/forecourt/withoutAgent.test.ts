@@ -1,5 +1,6 @@
 /** A station whose pumps no program reads: its sales are typed at the nozzles, and its tanks are measured with a stick. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { ResumoPorBicoResponseJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { BombaSchema } from "#schema/bomba/bomba_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -70,6 +71,11 @@ it("the book knows what was sold by hand since the tank was measured in the morn
     { estoqueFechamento: 8600, vendas: [{ abertura: 500, fechamento: 1400 }], perdaSobra: 0 },
     { estoqueFechamento: 8290, vendas: [{ abertura: 1400, fechamento: 1700 }], perdaSobra: -10 },
   ]);
+  const { bicos } = await post<ResumoPorBicoResponseJson>("/posto/abastecimentos/resumo-por-bico", {
+    dataHoraInicial: "2027-04-05T00:00:00-03:00",
+    dataHoraFinal: "2027-04-08T00:00:00-03:00",
+  });
+  expect(bicos).toMatchObject([{ litrosVendidos: 1700, valorVendido: 10_200, diferenca: 0 }]);
 });
 
 it.each([
