@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ResumoPorBicoResponseJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { BombaSchema } from "#schema/bomba/bomba_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -130,6 +131,14 @@ it("nozzles follow the price of their fuel, but for one with a price of its own"
   await place(32);
   await place(33, 5.9);
   changeProduct(ana, produtoId, { valorUnitario: 6.4 });
+  // What the shop beside the pumps earns on its goods is no price for fuel.
+  ana.records(ConfigSchema).create({ nome: "Posto", vendas: { margemLucroPadrao: 35 } }, "posto");
+  const produtos = [
+    { id: "1", produtoId, cfop: "5655", un: "LT", quantidade: 5000, valorUnitario: 5.3, total: 26_500 },
+  ];
+  const note = ana.records(NfeSchema).create({ tipo: "nfeentrada", situacao: "PENDENTE", numero: 9, produtos });
+  const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
+  await post("/nfe-entrada/aceitar", { id: note.id, ...terms });
   const nozzles = ana.records(BicoSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "numero" }] });
   expect(nozzles.map(({ precoAvista }) => precoAvista)).toEqual([6.4, 6.4, 5.9]);
 });

@@ -33,6 +33,18 @@ describe("where the profit comes from", () => {
   ])("%s", (_, item, lucro, origem) => expect(resolveLucro(item, margins)).toEqual({ lucro, origem }));
   it("the company", () =>
     expect(resolveLucro({}, { ...margins, padrao: 35 })).toEqual({ lucro: 35, origem: "configuracao" }));
+  it("leaves fuel at its pump's price", () => {
+    const margensProduto = { diesel: { margemLucro: 0, categoriaId: "", naBomba: true } };
+    const own = { ...margins, margensProduto, padrao: 35 };
+    const item = { produtoId: "diesel", quantidade: 5000, custo: 5.3, vendaPrecoAvistaAnterior: 5.899 };
+    const options = {
+      naturezaOperacao: "Compra para revenda",
+      cadastrarProdutoNaoVinculado: false,
+      atualizaPreco: true,
+      ignorarDivergenciaDuplicatas: false,
+    };
+    expect(costRow(item, 0, own, options).precoVista).toBe(5.899);
+  });
 });
 
 it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => {

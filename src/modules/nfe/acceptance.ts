@@ -45,6 +45,7 @@ export interface Margins {
       /** It is kept in batches. */ temLotes?: boolean;
       /** What a piece has cost so far. */ custo?: number;
       /** Only an ingredient of other products, and not sold itself. */ soInsumo?: boolean;
+      /** Sold at a pump, whose price follows the market and not the company's margin. */ naBomba?: boolean;
     }
   >;
   margensCategoria: Record<string, number>;
@@ -97,7 +98,8 @@ export function resolveLucro(
   if (known?.margemLucro) return { lucro: known.margemLucro, origem: "produto" };
   const ofCategory = known && margensCategoria[known.categoriaId];
   if (ofCategory) return { lucro: ofCategory, origem: "categoria" };
-  return { lucro: padrao, origem: padrao ? "configuracao" : "nenhuma" };
+  const usual = known?.naBomba ? 0 : padrao;
+  return { lucro: usual, origem: usual ? "configuracao" : "nenhuma" };
 }
 
 export const factorOf = ({ conversaoFator }: NfeProdutoJson): number => Number(conversaoFator) || 1;

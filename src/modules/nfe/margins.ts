@@ -1,5 +1,6 @@
 /** The profit margins of linked products and their categories, as the register has them. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { isFuel } from "@/modules/forecourt/shared/fuel";
 import { CategoriaService } from "@/modules/products/shared/CategoriaService";
 import { ProdutoService } from "@/modules/products/shared/ProdutoService";
 import { activeVariations } from "@/modules/products/shared/variations";
@@ -23,6 +24,7 @@ export async function marginsOf(
         temLotes: product.hasBatchControl,
         custo: Number(product.precoCusto ?? 0),
         soInsumo: Boolean(product.insumo && !product.valorUnitario),
+        naBomba: isFuel(product) && Number(product.valorUnitario) > 0,
       };
     }
     const wanted = [

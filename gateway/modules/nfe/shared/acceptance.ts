@@ -9,6 +9,7 @@ import { ProdutoService } from "#schema/produto/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
+import { isFuel } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { precoAprazo, precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
@@ -62,7 +63,9 @@ const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, 
   const category = item.categoriaId || product.categoriaId;
   const ofCategory = category ? context.records(CategoriaSchema).find(category)?.margemLucroPadrao : 0;
   if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return Number(item.margemLucro ?? 0);
-  return Number(product.margemLucro) || Number(ofCategory) || usual;
+  // The pumps' prices follow the market, and not what the shop beside them earns.
+  const isPumped = isFuel(product) && Number(product.valorUnitario) > 0;
+  return Number(product.margemLucro) || Number(ofCategory) || (isPumped ? 0 : usual);
 };
 
 interface Terms extends AceitaNotaEntradaRequestJson {

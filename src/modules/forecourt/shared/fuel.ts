@@ -10,8 +10,9 @@ export const soldBy = ({ abertura, fechamento, viradaEncerrante, afericao }: Lmc
   litres3(Number(fechamento ?? 0) - Number(abertura ?? 0) + Number(viradaEncerrante ?? 0) - Number(afericao ?? 0));
 
 /** Lubricants and greases have codes of the same agency, which begin with 6, and fill no tank. */
-export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): boolean =>
-  Boolean(postoNumBico || (codigoAnp && !codigoAnp.startsWith("6")));
+export const isFuel = ({ codigoAnp }: { codigoAnp?: string }): boolean =>
+  Boolean(codigoAnp && !codigoAnp.startsWith("6"));
+export const isFuelLine = (line: PedidoProdutoJson): boolean => Boolean(line.postoNumBico) || isFuel(line);
 
 export const fuelLitres = ({ produtos = [] }: PedidoJson): number =>
   litres3(produtos.filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0));
