@@ -1,8 +1,10 @@
 import { describe, expect, it } from "vitest";
+import { cfops } from "@/core/brazil/data/cfop";
 import { dayOf } from "@/core/money/days";
 import {
   avisoCfopDeVenda,
   avisoContaAPagar,
+  avisoContaAReceber,
   duplicataMesmoDiaEmissaoMessage,
   itensNoSentidoContrario,
   itensSeraoRefeitos,
@@ -41,14 +43,34 @@ describe("what is owed for a purchase on the company's own note", () => {
 });
 
 it.each([
-  ["REMESSA EM GARANTIA", "5102", true],
-  ["Transferência entre filiais", "6108", true],
-  ["REMESSA EM GARANTIA", "5949", false],
-  ["VENDA DE MERCADORIA", "5102", false],
-  ["Mercadorias", "5102", false],
-])("%s under %s: a sale that is none is told", (naturezaOperacao, cfop, isTold) =>
-  expect(Boolean(avisoCfopDeVenda({ tipo: "nfe", naturezaOperacao, produtos: [{ cfop }] }))).toBe(isTold),
-);
+  ["REMESSA EM GARANTIA", "5102", "não for"],
+  ["Transferência entre filiais", "6108", "não for"],
+  ["BONIFICAÇÃO", "6102", "6910"],
+  ["Venda para entrega futura", "5101", "5922"],
+  ["VENDA PARA ENTREGA FUTURA", "5117", ""],
+  ["REMESSA EM GARANTIA", "5949", ""],
+  ["VENDA DE MERCADORIA", "5102", ""],
+  ["Venda a consumidor", "5405", ""],
+  ["Mercadorias", "5102", ""],
+])("%s under %s: a sale that is none is told", (naturezaOperacao, cfop, told) => {
+  const text = avisoCfopDeVenda({ tipo: "nfe", naturezaOperacao, produtos: [{ cfop }] }, cfops());
+  expect(told ? text.includes(told) : !text).toBe(true);
+});
+
+describe("what a customer owes for a note without a sale", () => {
+  const note = { tipo: "nfe", total: 428.8, pessoa: { nome: "Boa Obra" }, produtos: [{ cfop: "5102" }] };
+  it.each([
+    ["a typed sale", note, "Boa Obra deve (R$ 428,80)"],
+    ["billed ahead", { ...note, produtos: [{ cfop: "5922" }], duplicatas: [{ valor: 428.8 }] }, "deve"],
+    ["delivered after its bill", { ...note, produtos: [{ cfop: "5117" }] }, ""],
+    ["of a sale", { ...note, origens: ["pedido:1"] }, ""],
+    ["paid at once", { ...note, totalPago: 428.8 }, ""],
+    ["lent", { ...note, produtos: [{ cfop: "5912" }] }, ""],
+    ["given back", { ...note, finalidadeEmissao: "dev", produtos: [{ cfop: "5202" }] }, ""],
+  ])("%s", (_, given, text) =>
+    text ? expect(avisoContaAReceber(given)).toContain(text) : expect(avisoContaAReceber(given)).toBe(""),
+  );
+});
 
 describe("items that the server writes anew", () => {
   const before = { id: "1", tipo: "nfe", finalidadeEmissao: "nor", pessoa: { endUf: "MG" }, produtos: [{}] };

@@ -3,10 +3,11 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { formataDinheiro } from "@/core/format/numbers";
 import { dayOf, today } from "@/core/money/days";
-import { paperNature, paperText } from "@/modules/nfe/shared/codes";
+import { fromCents, toCents } from "@/core/money/money";
+import { isBilledBefore, paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
 import { redoesItems } from "@/modules/nfe/shared/redoneItems";
-import { buysGoods, operationOf, sellsGoods } from "@/modules/tax/shared/cfops";
+import { buysGoods, codesNamed, operationOf, sellsGoods } from "@/modules/tax/shared/cfops";
 
 export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
   if (tipo !== "nfe" || !tipoOperacao) return "";
@@ -34,14 +35,25 @@ export function avisoSemMercadoria(note: NfeJson): string {
   return nature && paperText(nature);
 }
 
-/** Items come with the code of their products' sale, also on a note that sends them somewhere for another reason. */
-export function avisoCfopDeVenda({ tipo, tipoOperacao, naturezaOperacao, produtos = [] }: NfeJson): string {
+/**
+ * Items come with the code of their products' sale, also on a note that sends them somewhere for another reason, or bills what is delivered later.
+ * `table`: all codes, once they are there.
+ */
+export function avisoCfopDeVenda(
+  { tipo, tipoOperacao, finalidadeEmissao = "nor", naturezaOperacao, produtos = [] }: NfeJson,
+  table: Parameters<typeof codesNamed>[1] = [],
+): string {
+  if (tipo !== "nfe" || tipoOperacao === "e" || finalidadeEmissao !== "nor") return "";
   const operation = operationOf(naturezaOperacao);
-  const sale = produtos.find(({ cfop }) => sellsGoods(cfop));
-  if (tipo !== "nfe" || tipoOperacao === "e" || !operation || operation === "venda" || !sale) return "";
+  const named = codesNamed(naturezaOperacao, table);
+  const sale = produtos.find(
+    ({ cfop = "" }) => sellsGoods(cfop) && !named.some((code) => code.slice(1) === cfop.slice(1)),
+  );
+  if (!sale || (!named.length && (!operation || operation === "venda"))) return "";
+  const away = named.map((code) => sale.cfop![0] + code.slice(1)).slice(0, 3);
   return (
-    `A natureza da operação é "${naturezaOperacao}", mas o CFOP ${sale.cfop} é de venda, e a nota contaria no faturamento. ` +
-    "Se nada foi vendido, troque o CFOP dos itens."
+    `A natureza da operação é "${naturezaOperacao}", mas o CFOP ${sale.cfop} é de uma venda comum, que conta no faturamento e no estoque. ` +
+    `Se não for, troque o CFOP dos itens${away.length ? `, como por ${away.join(" ou ")}` : ""}.`
   );
 }
 
@@ -56,6 +68,24 @@ export function avisoContaAPagar({ tipo, situacao, pessoa, valorIcms, ...note }:
     ? ` Ela credita ${formataDinheiro(valorIcms)} de ICMS à empresa: confirme com o contador, porque a compra de produtor rural costuma ser isenta ou diferida.`
     : "";
   return `Esta nota traz a mercadoria ao estoque, mas não lança o que se deve a ${seller}: inclua a conta em Contas a pagar.${credit}`;
+}
+
+/** What a sale asks for is known by the sale: a note that somebody types without one reminds nobody of what its customer owes. */
+export function avisoContaAReceber({ tipo, situacao, pessoa, importada, ...note }: NfeJson): string {
+  const { tipoOperacao, finalidadeEmissao = "nor", origens = [], produtos = [], duplicatas = [] } = note;
+  const isSale =
+    tipo === "nfe" &&
+    tipoOperacao !== "e" &&
+    ["nor", "com"].includes(finalidadeEmissao) &&
+    !origens.length &&
+    !importada;
+  const isCharged = duplicatas.length > 0 || (produtos.some(({ cfop }) => sellsGoods(cfop)) && !isBilledBefore(note));
+  const owed = toCents(note.total) - toCents(note.totalPago);
+  if (!isSale || !isCharged || owed <= 0 || situacao === "CANCELADA") return "";
+  return (
+    `Esta nota não vem de uma venda, e não lança o que ${pessoa?.nome || "o cliente"} deve (${formataDinheiro(fromCents(owed))}): ` +
+    "inclua a conta em Contas a receber, ou emita a nota pela venda."
+  );
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {

@@ -1,5 +1,6 @@
 /** What the code of an operation tells by itself. */
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
+import { fold } from "../../../core/format/text.ts";
 import { isConsumerIn, substituting, type TaxBuyer, usesUp, withheld } from "./itemTaxes.ts";
 
 export const operations = [
@@ -22,6 +23,19 @@ const kinds: [string, RegExp][] = [
 
 /** What a description says of the operation, or what somebody has typed as a note's; nothing where it begins otherwise. */
 export const operationOf = (text = ""): string => kinds.find(([, words]) => words.test(text.trim()))?.[0] ?? "";
+
+/** Codes of plain sales, and of what no company of goods does: energy, transport and fuels. */
+const plainSales = /^5(10[1-6]|40[1-5]|[236]\d\d)$/;
+
+/** The codes that the official table describes in the words of a nature, such as "Bonificação"; none where plain sales are called so too. */
+export function codesNamed(nature = "", table: readonly { code: string; description: string }[]): string[] {
+  const words = fold(nature).match(/[a-z]{5,}/g) ?? [];
+  const isNamed = ({ description }: { description: string }) =>
+    words.every((word) => ` ${fold(description)}`.includes(` ${word.slice(0, 6)}`));
+  const named = words.length ? table.filter((row) => row.code.startsWith("5") && isNamed(row)) : [];
+  const codes = named.map(({ code }) => code);
+  return codes.some((code) => plainSales.test(code)) ? [] : codes;
+}
 
 /** Sales at the counter, returns of them, and sales of fuels. */
 const consumerCodes = new Set(["5101", "5102", "5103", "5104", "5115", "5405", "5656", "5667", "5933"]);
