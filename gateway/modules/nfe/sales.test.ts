@@ -111,6 +111,32 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
 
+it("goods that are billed ahead leave stock once, with the note of their delivery", async () => {
+  settings({});
+  const produtoId = product(10);
+  moveStock(ana, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 10 }]);
+  const sold = await sale([{ produtoId, quantidade: 6 }]);
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 60 }] });
+  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [sold.id], tipo: "nfe", apenasGerar: true });
+  const { nfe: bill } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`);
+  const [item] = bill.produtos!;
+  const produto = { ...item, cfop: "5922" };
+  await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: bill.id, id: item!.id, produto });
+  await ask("POST", `/nfe/${bill.id}/emitir`);
+  const giveBackOne = async () => {
+    const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }];
+    const body = { pedidoId: sold.id, itens };
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", body);
+    await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+    return stockOf(produtoId);
+  };
+  expect([stockOf(produtoId), await giveBackOne()]).toEqual([10, 10]);
+  const goods = { produtoId, quantidade: 5, valorUnitario: 10, cfop: "5117" };
+  const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa: bill.pessoa, produtos: [goods] } });
+  await ask("POST", `/nfe/${nfe.id}/emitir`);
+  expect([stockOf(produtoId), await giveBackOne()]).toEqual([5, 6]);
+});
+
 it("what a reseller had on consignment leaves stock once, and is billed as that", async () => {
   settings({});
   const produtoId = product(10);

@@ -35,6 +35,7 @@ import { unexplained } from "../cash/shared/fit.ts";
 import { isStanding, reverseMovement } from "../cash/shared/movements.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
+import { awaitsDelivery } from "../nfe/shared/consigned.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
@@ -375,6 +376,7 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
     // What another system had sold, or the customer had on consignment, was gone before its sale: it comes in like goods without one.
     const wasGone = line?.skipStockDecrease && !isLent(line);
+    if (order && line && wasGone && awaitsDelivery(context, order, line)) return [];
     if (!order || !line || wasGone) {
       const { id = "", produtoId, variationProductId, quantidade } = item;
       return produtoId

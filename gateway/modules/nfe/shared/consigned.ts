@@ -1,6 +1,9 @@
 /** Goods on consignment: they lie with a customer until he sells them, and are billed then. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { isBilledAhead, isBilledBefore } from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
@@ -25,6 +28,20 @@ function heldBy(context: Context, personId: string): Map<string, number> {
   add(out, OUT, 1);
   if (out.length) add(listed(BACK_OR_BILLED), BACK_OR_BILLED, -1);
   return held;
+}
+
+/** Whether a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
+export function awaitsDelivery(context: Context, { nfeId = "", pessoa }: PedidoJson, line: PedidoProdutoJson): boolean {
+  const isSame = (item: NfeProdutoJson) => productIdOf(item) === productIdOf(line);
+  const notes = context.records(NfeSchema);
+  if (!notes.find(nfeId)?.produtos?.some((item) => isBilledAhead(item) && isSame(item))) return false;
+  const delivered = notes.list({
+    match: { tipo: "nfe", situacao: "AUTORIZADA", "pessoa.cpfCnpj": pessoa?.cpfCnpj },
+    conditions: [{ fieldName: "produtos[*].cfop", operator: "IN", value: "5116,5117,6116,6117" }],
+  });
+  return !delivered.some(({ produtos = [] }) =>
+    produtos.some((item) => isBilledBefore({ produtos: [item] }) && isSame(item)),
+  );
 }
 
 /**

@@ -1,10 +1,11 @@
 /** Keeps the states of notes in their orders. */
 import { xmlAddress } from "../links.ts";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
-import { wasConsigned } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isBilledAhead, wasConsigned } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
@@ -114,12 +115,14 @@ export const tellFollowers: Follower = (context, note) => followers.forEach((fol
 
 const hasNumber = new Set(["PENDENTE", "AUTORIZADA"]);
 
-/** Goods that the customer had on consignment have left with another note: the sale that bills them takes none out of stock. */
-function withConsigned(order: PedidoJson, { situacao, produtos: items = [] }: NfeJson): PedidoJson {
-  if (!items.some(wasConsigned)) return order;
+const movesApart = (item: NfeProdutoJson): boolean => wasConsigned(item) || isBilledAhead(item);
+
+/** Goods that the customer had on consignment, or gets later, leave with another note: the sale that bills them takes none out of stock. */
+function withGoodsElsewhere(order: PedidoJson, { situacao, produtos: items = [] }: NfeJson): PedidoJson {
+  if (!items.some(movesApart)) return order;
   const byLine = Map.groupBy(items, ({ vendaItemId }) => lineNamed(order, vendaItemId));
   const produtos = order.produtos?.map((line) =>
-    byLine.get(line.id!)?.every(wasConsigned) ? { ...line, skipStockDecrease: situacao === "AUTORIZADA" } : line,
+    byLine.get(line.id!)?.every(movesApart) ? { ...line, skipStockDecrease: situacao === "AUTORIZADA" } : line,
   );
   return { ...order, produtos };
 }
@@ -143,7 +146,7 @@ export function tellOrders(context: Context, note: NfeJson): NfeJson {
     context,
     note,
     told,
-    (order) => ({ ...withConsigned(order, note), ...members, dfe: { ...order.dfe, [kind]: own } }),
+    (order) => ({ ...withGoodsElsewhere(order, note), ...members, dfe: { ...order.dfe, [kind]: own } }),
     (order) =>
       situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined,
   );

@@ -94,6 +94,9 @@ export const isService = ({ cfop = "" }: { cfop?: string }): boolean => SERVICE.
 /** Whether the goods moved before their bill, on consignment: the bill moves none. */
 export const wasConsigned = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]11[1-4]$/.test(cfop);
 
+/** Whether the goods leave after their bill, with a note of their own: the bill moves none. */
+export const isBilledAhead = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]922$/.test(cfop);
+
 /**
  * Goods for which there are two notes, and that the other one moves: those billed ahead leave later, those on consignment have left before, and those
  * that somebody else delivers for the seller stand in the seller's note. Sold goods come back from consignment on paper only. Services are no goods.
