@@ -1175,6 +1175,12 @@ it("a wage that is paid less an advance, which was a bill of its own, is no disc
   await bank.says([0, -1450, "PIX ENVIADO TAIS MURICI"]);
   expect(await launched(bank, -1450)).toMatch(/200,00 a menos já foram pagos em .*"Vale Taís"/);
   expect([await launched(bank, -1450, "SIM"), isPaid(wage), bank.balance()]).toEqual(["done", true, -1450_00]);
+  // So does what was sent without a bill.
+  bank.books(3, -400, { tipoPagamento: "PIX", descricao: "Vale Olavo", planoContaId });
+  const next = owe("pag", "Olavo Bueno", 1650, { planoContaId, descricao: "Salário Olavo" });
+  await bank.says([0, -1250, "PIX ENVIADO OLAVO BUENO"]);
+  expect(await launched(bank, -1250)).toMatch(/400,00 a menos já foram pagos em .*"Vale Olavo"/);
+  expect([await launched(bank, -1250, "SIM"), isPaid(next)]).toEqual(["done", true]);
   // Without money, it comes off the wages themselves.
   const lowered = titles(ana)
     .get(wage)

@@ -150,10 +150,13 @@ interface Settlement extends Payment {
   inPart?: { id: string; valor: number };
 }
 
-const settle = (context: Context, { withdrawnBefore, inPart, ...payment }: Settlement) =>
+const paymentFor = ({ id }: ContasJson, { withdrawnBefore: _, inPart, ...payment }: Settlement): Payment =>
+  inPart?.id === id ? { ...payment, valor: inPart!.valor } : payment;
+
+const settle = (context: Context, settlement: Settlement) =>
   named(context, (title) => {
-    const own = inPart?.id === title.id ? { ...payment, valor: inPart!.valor } : payment;
-    const booked = bookPayment(context, title.id!, paidThen(context, title, own, withdrawnBefore));
+    const own = paymentFor(title, settlement);
+    const booked = bookPayment(context, title.id!, paidThen(context, title, own, settlement.withdrawnBefore));
     tellWithoutMoney(context, booked.title, booked.payment);
     return booked;
   });
@@ -208,7 +211,11 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
     withdrawnBefore,
     inPart,
   } as const;
-  askForWithdrawals(context, list, payment, withdrawnBefore);
+  askForWithdrawals(
+    context,
+    list.map((title) => [title, paymentFor(title, payment)] as const),
+    withdrawnBefore,
+  );
   const method = methodOf(context, formaPagamentoId);
   // Payments by credit letter or cashback are booked in one transaction: the balance must be enough for all titles.
   const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;

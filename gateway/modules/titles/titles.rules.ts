@@ -526,7 +526,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBef
     // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
     const wanted: Payment = { ...typed(pagamento), comprovante, situacao: "LANCADO", isWhole };
-    askForWithdrawals(context, [stored], wanted, withdrawnBefore);
+    askForWithdrawals(context, [[stored, wanted]], withdrawnBefore);
     const { title, payment } = bookPayment(context, id, paidThen(context, stored, wanted, withdrawnBefore));
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);

@@ -4,15 +4,15 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, fromCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { CREDIT, oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { type Advance, paidBefore } from "../../titles/shared/advances.ts";
 import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
-import { around } from "../shared/balances.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
   AS_NEW,
@@ -73,28 +73,17 @@ function whatIsOpen(asked: Asked, bills: readonly Invoice[]): string {
   return `${open} na ${label}: ${title!.descricao}${whose} (vence em ${onDay(due)}).`;
 }
 
-/** An advance comes off the next wage. */
-const ADVANCE_DAYS = 31;
-
-/** Just so much that the line's person has got before for the same, and that was entered as a bill of its own: an advance. */
-function advanceFor(
-  { context, line, sender }: Asked,
-  bills: readonly Invoice[],
-  amount: Cents,
-): ContasJson | undefined {
-  const planoContaId = [...new Set(bills.flatMap(({ title }) => title!.planoContaId || []))];
+/** Just so much that the line's person has got before for the same, and that was entered as something of its own: an advance. */
+function advanceFor({ context, line, sender }: Asked, bills: readonly Invoice[], amount: Cents): Advance | undefined {
   const pessoaId = bills[0]!.person;
   const names = sender.split(" ").filter((word) => !WAGES.test(fold(word)));
-  const isHis = (one: ContasJson) =>
-    pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name));
-  const paid = planoContaId.length
-    ? titles(context).list({
-        match: { tipo: "pag", situacao: "QUITADO", planoContaId, valor: fromCents(amount) },
-        conditions: around([line.data!], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
-        orderBy: [{ fieldName: "ultimoPagamentoEm" }],
-      })
-    : [];
-  return paid.findLast(isHis);
+  return paidBefore(context, {
+    planoContaId: [...new Set(bills.flatMap(({ title }) => title!.planoContaId || []))],
+    isHis: (one) =>
+      pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name)),
+    at: line.data!,
+    amount,
+  }).at(-1);
 }
 
 /** Pays these bills whole, whatever they were expected to cost. */
@@ -121,9 +110,7 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
     };
   const bySize = bills.toSorted((one, other) => other.owed - one.owed);
   const advance = advanceFor(asked, bills, -more);
-  const isGone = advance
-    ? `já foram pagos em ${onDay(advance.ultimoPagamentoEm)} ("${advance.descricao}")`
-    : "deixam de ser devidos";
+  const isGone = advance ? `já foram pagos em ${onDay(advance.at)} ("${advance.what}")` : "deixam de ser devidos";
   return {
     question: `${open} Os ${asked.money(-more)} a menos ${isGone}.`,
     about,

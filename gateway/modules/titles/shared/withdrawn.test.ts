@@ -2,8 +2,11 @@
 import "../../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
+import { moneyFaults } from "../../../checkMoney.ts";
 import { outcome } from "../../../core/testCompanies.ts";
 import { isStanding } from "../../cash/shared/movements.ts";
 import { makeShops } from "../../cash/testShop.ts";
@@ -104,4 +107,46 @@ it("misses nothing in the drawer after change came back, or a payment with last 
   await call(ana, "POST", "/contas/delete-pagamento", await pay(60));
   vi.useRealTimers();
   expect([shop.mustHold(), shop.inSales()]).toEqual([152, 152]);
+});
+
+it("takes off a wage what was given in advance of it, and off no later one", async () => {
+  const shop = makeShop("bread");
+  const { ana } = shop.people;
+  const pix = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "9", nome: "Salários", tipo: "D" }).id!;
+  const [pessoaNome, pessoaId] = ["Rute Lins", ana.records(PersonSchema).create({ name: "Rute Lins" }).id];
+  const bill = (descricao: string, valor: number, more = {}) =>
+    makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: descricao }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome, planoContaId, ...more },
+    ])[0]!.id!;
+  const pay = (id: string, valor: number, more = {}) =>
+    call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", {
+      id,
+      pagamento: { formaPagamentoId: pix, caixaId: shop.safe, valor },
+      ...more,
+    });
+  // In three ways: by a bill of its own, by Pix without one, and from the till.
+  await pay(bill("Vale Rute", 300), 300);
+  const movimentoCaixa = {
+    caixa: shop.safe,
+    valor: 150,
+    operacao: "d",
+    tipoPagamento: "PIX",
+    descricao: "Vale da Rute",
+  };
+  await call(ana, "POST", "/movimento-caixa", { movimentoCaixa });
+  shop.sell("lia", 200);
+  await call(shop.people.lia, "POST", "/fechamento-caixa/sangria", { valor: 50, motivo: "Adiantamento Rute" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
+  const wage = bill("Salário Rute", 2000);
+  expect(await outcome(pay(wage, 2000))).toMatch(/Rute Lins já recebeu .*300,00.*150,00.*50,00.* agora R\$\s1\.500,00/);
+  // Paid with others of his bills, they come off one of them.
+  const ids = [wage, bill("Horas extras", 600, { planoContaId: "" })];
+  const together = { ids, formaPagamentoId: pix, caixaId: shop.safe, tipo: "pag" };
+  expect(await outcome(call(ana, "POST", "/contas/faturamento-conjunto", together))).toMatch(/^[^\n]+1\.500,00\?$/);
+  await call(ana, "POST", "/contas/faturamento-conjunto", { ...together, withdrawnBefore: true });
+  expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 1500 - 600, []]);
+  vi.setSystemTime(Date.now() + 20 * 86_400_000);
+  expect((await pay(bill("Salário Rute, o próximo", 2000), 2000)).contas!.situacao).toBe("QUITADO");
+  vi.useRealTimers();
 });

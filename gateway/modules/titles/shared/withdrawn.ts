@@ -1,23 +1,24 @@
 /** Cash that was taken out of the till or the safe for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { takeBackTold } from "../../../core/dayNotices.ts";
 import { Refusal } from "../../../core/errors.ts";
-import { fold } from "../../../core/filter.ts";
 import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { movementFacts } from "../../cash/shared/booking.ts";
 import { isStanding, postMovement, reverseMovement, staysOutside } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { advancesOf, asAdvance, calledAdvance, isCalledAdvance, isFor, stillToTakeOff, takenOff } from "./advances.ts";
 import { debtOn } from "./debt.ts";
 import { paymentOf } from "./paymentIds.ts";
-import { bookPayment, methodOf, titleLabel, type Payment } from "./titles.ts";
+import { bookPayment, lowerPayable, methodOf, titleLabel, type Payment } from "./titles.ts";
 
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
@@ -32,13 +33,6 @@ const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toI
 const paidBy = (title: ContasJson, { valor }: Payment): Cents =>
   valor === undefined ? debtOn(title).total : toCents(valor);
 
-/** Whether cash was given to whom the bill is owed, as its words say where they name nobody of the register. */
-function isHis({ pessoaId, descricao = "" }: MovimentoCaixaJson, title: ContasJson): boolean {
-  if (pessoaId) return pessoaId === title.pessoaId;
-  const [name = ""] = fold(title.pessoaNome ?? "").split(" ");
-  return name.length > 2 && fold(descricao).split(/\W+/).includes(name);
-}
-
 /** Typed without an account of the chart, a movement has the usual one. */
 const isUnnamedIn = (context: Context) => {
   const usual = usualPlaces(context, false).planoContaId;
@@ -46,7 +40,12 @@ const isUnnamedIn = (context: Context) => {
 };
 
 /** Cash that has left the company of late, at least so much at once, and perhaps for this bill. */
-function withdrawalsFor(context: Context, title: ContasJson, cents: Cents): MovimentoCaixaJson[] {
+function withdrawalsFor(
+  context: Context,
+  title: ContasJson,
+  cents: Cents,
+  more: FilterJson = {},
+): MovimentoCaixaJson[] {
   if (title.tipo !== "pag" || isForeign(title.tipoMoeda)) return [];
   const isUnnamed = isUnnamedIn(context);
   const isGone = (movement: MovimentoCaixaJson) =>
@@ -58,6 +57,7 @@ function withdrawalsFor(context: Context, title: ContasJson, cents: Cents): Movi
   return context
     .records(MovimentoCaixaSchema)
     .list({
+      ...more,
       match: { source: [...SOURCES], tipoPagamento: "DINHEIRO" },
       conditions: [
         { fieldName: "createdAt", operator: "GTE", value: sinceDays(ADVANCE_DAYS) },
@@ -68,7 +68,7 @@ function withdrawalsFor(context: Context, title: ContasJson, cents: Cents): Movi
     .filter(
       (movement) =>
         !isForeign(movement.tipoMoeda) &&
-        (movement.createdAt! >= sinceDays(DAYS) || isHis(movement, title)) &&
+        (movement.createdAt! >= sinceDays(DAYS) || isFor(movement, title)) &&
         isGone(movement),
     );
 }
@@ -80,7 +80,7 @@ const isJust =
 
 /** Just so much cash that somebody has got as an advance. */
 export const advanceOn = (context: Context, title: ContasJson, cents: Cents): MovimentoCaixaJson | undefined =>
-  withdrawalsFor(context, title, cents).findLast((movement) => isJust(cents)(movement) && isHis(movement, title));
+  withdrawalsFor(context, title, cents).findLast((movement) => isJust(cents)(movement) && isFor(movement, title));
 
 /**
  * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
@@ -102,16 +102,42 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
-/** Asks about withdrawals that may have paid these bills, unless somebody has answered. */
+/** What somebody has got in advance of this bill, if it is paid now: whole, or less just that. */
+function advanceOff(context: Context, title: ContasJson, payment: Payment) {
+  const isKnown = title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title);
+  if (isKnown || paymentOf(title, payment.id)) return undefined;
+  const cash = withdrawalsFor(context, title, 1, calledAdvance).filter(
+    (one) => isCalledAdvance(one) && isFor(one, title),
+  );
+  const given = stillToTakeOff(context, title, [...cash.map(asAdvance), ...advancesOf(context, title)]);
+  const { total } = debtOn(title);
+  const rest = total - addCents(given.map(({ amount }) => amount));
+  const isMeant = [total, rest].includes(paidBy(title, payment));
+  return given.length && rest > 0 && isMeant
+    ? { cash, given: given.toSorted((one, other) => one.at.localeCompare(other.at)), rest }
+    : undefined;
+}
+
+/** Asks about withdrawals and advances that may have paid these bills, unless somebody has answered. */
 export function askForWithdrawals(
   context: Context,
-  bills: readonly ContasJson[],
-  payment: Payment,
+  bills: readonly (readonly [title: ContasJson, payment: Payment])[],
   withdrawnBefore?: boolean,
 ): void {
   if (withdrawnBefore !== undefined) return;
-  const questions = bills.flatMap((title) => {
+  const told = new Set<string>();
+  const questions = bills.flatMap(([title, payment]) => {
     const taken = withdrawalFor(context, title, payment);
+    const advance = taken ? undefined : advanceOff(context, title, payment);
+    // It comes off the first of his bills.
+    if (advance?.given.some(({ id }) => told.has(id))) return [];
+    if (advance) {
+      for (const { id } of advance.given) told.add(id);
+      const given = advance.given.map(
+        ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
+      );
+      return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(given)}. Descontar d${titleLabel(title)}, e pagar agora ${formataDinheiro(fromCents(advance.rest))}?`;
+    }
     if (!taken) return [];
     const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
     return `${amount} saíram ${taken.source === "SANGRIA" ? "do caixa" : `da conta ${taken.caixaNome}`} em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
@@ -164,10 +190,20 @@ function paidWith(context: Context, title: ContasJson, payment: Payment, taken: 
   return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
 
-/** The payment of a bill, as it was if the till or the safe had given its cash before. */
+/** The payment of a bill, as it was if the till or the safe had given its cash before, or less what was given in advance. */
 export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
-  const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
-  return taken ? paidWith(context, title, payment, taken) : payment;
+  if (!withdrawnBefore) return payment;
+  const taken = withdrawalFor(context, title, payment);
+  if (taken) return paidWith(context, title, payment, taken);
+  const advance = advanceOff(context, title, payment);
+  if (!advance) return payment;
+  for (const one of advance.given) {
+    const taken = advance.cash.find(({ id }) => id === one.id);
+    if (taken) payWithAdvance(context, title.id!, taken);
+    // It has counted on its day: the bill costs so much less.
+    else lowerPayable(context, title.id!, { id: takenOff(one), amount: one.amount, reason: "Pago adiantado" });
+  }
+  return { ...payment, valor: fromCents(advance.rest) };
 }
 
 /** Pays a part of somebody's bill with the advance that he has got. */

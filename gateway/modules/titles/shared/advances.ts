@@ -1,0 +1,127 @@
+/** What somebody has got in advance of a bill, such as of his wage, and that was entered as something of its own. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
+import { around } from "../../cash/shared/balances.ts";
+import { isStanding } from "../../cash/shared/movements.ts";
+import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { titles } from "./titles.ts";
+
+export interface Advance {
+  /** Of its bill or movement. */
+  id: string;
+  amount: Cents;
+  at: string;
+  what: string;
+}
+
+/** Whoever has got it, by the register, or as the words say. */
+interface Named {
+  pessoaId?: string;
+  descricao?: string;
+}
+
+/** So long before its bill an advance was given. */
+const ADVANCE_DAYS = 31;
+
+interface Wanted {
+  planoContaId: string[];
+  isHis: (one: Named) => boolean;
+  at: string;
+  /** Only just so much. */
+  amount?: Cents;
+  more?: FilterJson;
+}
+
+export const asAdvance = ({ id = "", valor, createdAt = "", descricao = "" }: MovimentoCaixaJson): Advance => ({
+  id,
+  amount: -toCents(valor),
+  at: createdAt,
+  what: descricao,
+});
+
+/** Bills of their own, and what was sent him without one. Cash is the till's: it pays its part of the bill itself. */
+export function paidBefore(context: Context, { planoContaId, isHis, at, amount, more }: Wanted): Advance[] {
+  if (!planoContaId.length) return [];
+  // Entered without an account of the chart, it has the usual one.
+  const places = [...planoContaId, "", usualPlaces(context, false).planoContaId ?? ""];
+  const bills = titles(context)
+    .list({
+      ...more,
+      match: { tipo: "pag", situacao: "QUITADO", planoContaId: places, ...(amount && { valor: fromCents(amount) }) },
+      conditions: around([at], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
+    })
+    .filter(isHis)
+    .map(({ id = "", valor, ultimoPagamentoEm = "", descricao = "" }) => ({
+      id,
+      amount: toCents(valor),
+      at: ultimoPagamentoEm,
+      what: descricao,
+    }));
+  const sent = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      ...more,
+      match: { source: ["MANUAL", "EXTRATO"], ...(amount && { valor: -fromCents(amount) }) },
+      conditions: [...around([at], ADVANCE_DAYS, 1), { fieldName: "valor", operator: "LT", value: "0" }],
+    })
+    .filter(
+      (one) =>
+        one.tipoPagamento !== "DINHEIRO" &&
+        !isForeign(one.tipoMoeda) &&
+        places.includes(one.planoContaId ?? "") &&
+        isStanding(one) &&
+        isHis(one),
+    )
+    .map(asAdvance);
+  return [...bills, ...sent].toSorted((one, other) => one.at.localeCompare(other.at));
+}
+
+/** As people call it; food and bus fares are paid beside the wage. */
+const ADVANCE = /\b(vales?|adiant\w*)\b(?!\W+(refei|alim|transp|comb|cult))/;
+export const isCalledAdvance = ({ descricao = "" }: Named): boolean => ADVANCE.test(fold(descricao));
+export const calledAdvance: FilterJson = {
+  orConditions: ["vale", "adiant"].map((value) => ({ fieldName: "descricao", operator: "CONTAINS", value })),
+};
+
+/** Whether it went to whom the bill is owed, as its words say where they name nobody of the register. */
+export function isFor({ pessoaId, descricao = "" }: Named, title: ContasJson): boolean {
+  if (pessoaId) return pessoaId === title.pessoaId;
+  const [name = ""] = fold(title.pessoaNome ?? "").split(" ");
+  return name.length > 2 && fold(descricao).split(/\W+/).includes(name);
+}
+
+/** How a bill says that an advance was taken off it. */
+export const takenOff = ({ id }: Advance): string => `adiantado-${id}`;
+
+/** Those that weren't taken off one of his bills. What he had got when he was paid last for the same came off that, whoever has reckoned it. */
+export function stillToTakeOff(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
+  if (!given.length) return [];
+  const since = new Date(Date.parse(given.map(({ at }) => at).toSorted()[0]!) - 86_400_000).toISOString();
+  const paid = titles(context).list({
+    match: { tipo: "pag", situacao: ["PENDENTE", "QUITADO"], pessoaId: title.pessoaId ?? "" },
+    conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: since }],
+  });
+  const known = new Set(paid.flatMap(({ pagamentos = [] }) => pagamentos.map(({ id }) => id)));
+  const last = paid
+    .filter((one) => one.id !== title.id && one.planoContaId === title.planoContaId && !isCalledAdvance(one))
+    .map(({ ultimoPagamentoEm = "" }) => dayOf(ultimoPagamentoEm))
+    .reduce((one, other) => (one > other ? one : other), "");
+  return given.filter((one) => dayOf(one.at) > last && !known.has(takenOff(one)));
+}
+
+/** What he has got in advance of this bill, but for cash of the till. */
+export const advancesOf = (context: Context, title: ContasJson): Advance[] =>
+  title.planoContaId
+    ? paidBefore(context, {
+        planoContaId: [title.planoContaId],
+        isHis: (one) => isCalledAdvance(one) && isFor(one, title),
+        at: new Date().toISOString(),
+        more: calledAdvance,
+      })
+    : [];
