@@ -270,6 +270,12 @@ const factsOf = ({
   serial?.ids ?? [],
 ];
 
+/** What the document says that its customer has. */
+const lentBy = (order: PedidoJson) =>
+  lends(order) && order.situacao !== "CANCELADO"
+    ? order.produtos!.filter(isLent).map((line) => [lineOf(line), ...factsOf(line)])
+    : [];
+
 /** Moves the custodies of merged contracts to the new one. */
 function followMerge(
   context: Context,
@@ -344,7 +350,8 @@ joinSales("custody", {
         followLine(context, line, now && factsOf(now)[0] === factsOf(line)[0] ? now : undefined);
       }
       if ((order.pessoa?.id ?? "") !== (before.pessoa?.id ?? "")) followCustomer(context, order);
-      if (lends(order) && order.situacao !== "CANCELADO") fromContract(context, order);
+      // What a later month gives back stays back, although the months before it still name it.
+      if (lentBy(order).length && !isDeepStrictEqual(lentBy(order), lentBy(before))) fromContract(context, order);
     };
   },
 });

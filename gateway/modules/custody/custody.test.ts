@@ -151,6 +151,27 @@ it("a suit that is rented out at the counter is missing until it comes back, and
   expect([out().length, stock()]).toEqual([0, 0]);
 });
 
+it("who gives a mixer back for a larger one next month has only that one, though the paid month still names the first", async () => {
+  for (const [id, nome] of Object.entries({ menor: "Betoneira 150 l", maior: "Betoneira 400 l" }))
+    ana.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario: 4800, situacao: "ATIVO" }, id);
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "swap-pix");
+  const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      ...{ tipo: "TIPO_CONTRACT", pessoa: { id: "cafe" }, contract: {} },
+      produtos: [{ produtoId: "menor", quantidade: 2, valorUnitario: 450, locacao: true }],
+    },
+  });
+  await post(`/pedidos/${march.id}/payments`, { payments: [{ formaPagamentoId: "swap-pix", valorPago: 900 }] });
+  const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
+  await shop.call(ana, "DELETE", `/pedidos/${april.id}/produtos/${april.produtos![0]!.id}`);
+  await post(`/pedidos/${april.id}/produtos`, {
+    product: { produtoId: "maior", quantidade: 1, valorUnitario: 600, locacao: true },
+  });
+  const out = ana.records(CustodiaSchema).list({ match: { status: "CUSTODIA_STATUS_ATIVA" } });
+  const names = out.flatMap(({ produtoNome = "" }) => (produtoNome.startsWith("Betoneira ") ? produtoNome : []));
+  expect(names).toEqual(["Betoneira 400 l"]);
+});
+
 it("who loses what he has rented is asked for what a new one costs, and not for one more rent", async () => {
   const drill = { nome: "Furadeira", un: "UN", valorUnitario: 50, precoCusto: 380, situacao: "ATIVO" };
   ana.records(ProdutoSchema).create(drill, "furadeira");
