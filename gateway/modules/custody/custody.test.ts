@@ -593,3 +593,30 @@ it("what is still lent a week after its contract has ended stands in the word of
   const told = inboxOf(ana, "loja.admin").flatMap(({ body }) => (body?.includes("Padaria Sol") ? body : []));
   expect(told).toEqual([expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(por Davi\)/)]);
 });
+
+it("a drill that was rented out at the counter and never came back stands in the word of the week once", async () => {
+  const start = Date.now() + 200 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(ana);
+  ana.records(ProdutoSchema).create({ nome: "Serra", un: "UN", valorUnitario: 70, situacao: "ATIVO" }, "serra");
+  for (const [nome, isBack, kind] of [
+    ["Sumido", false, "locacao"],
+    ["Pontual", true, "locacao"],
+    ["Vizinho", false, "comodato"],
+  ] as const) {
+    const { id } = ana.records(PersonSchema).create({ name: nome });
+    const produtos = [{ produtoId: "serra", quantidade: 1, [kind]: true }];
+    await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id, nome }, produtos } });
+    const [custody] = ana.records(CustodiaSchema).list({ match: { clienteNome: nome } });
+    if (isBack) await post(`/custodias/${custody!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  }
+  for (let day = 7; day <= 56; day += 7) {
+    vi.setSystemTime(start + day * 86_400_000);
+    await tellWeek(ana);
+  }
+  vi.useRealTimers();
+  const told = inboxOf(ana, "loja.admin").flatMap(({ body = "" }) => /^Alugado há .*Serra.*$/m.exec(body) ?? []);
+  expect(told).toEqual([
+    expect.stringMatching(/^Alugado há mais de 30 dias e não devolvido: Serra com Sumido \(\d\d\/\d\d\)$/),
+  ]);
+});

@@ -3,7 +3,10 @@ import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { Context } from "../../core/context.ts";
@@ -77,6 +80,27 @@ function worthOf(context: Context, order: PedidoJson): Cents {
     return sum + (product ? lineTotal(listPrice(context, {}, product), quantidade) : 0);
   }, 0);
 }
+
+/** A drill or suit is rented out at the counter for some days. */
+const RENTED_DAYS = 30;
+
+/** What somebody has rented with a sale that many days ago, and still has. */
+function neverBack(context: Context, from: string, until: string): string {
+  const [first, last] = [from, until].map((moment) => addDays(dayOf(moment), -RENTED_DAYS));
+  const out = context
+    .records(CustodiaSchema)
+    .list({ match: { status: ACTIVE }, conditions: between("entregueEm", startOf(first!), startOf(last!)) });
+  const rented = out.filter(({ contratoId = "", itemId, origemTipo }) => {
+    const lines = origemTipo === CONTRACT ? [] : (orders(context).find(contratoId)?.produtos ?? []);
+    return lines.some(({ id, locacao }) => id === itemId && locacao);
+  });
+  const names = rented.map(
+    ({ produtoNome, clienteNome, entregueEm }) =>
+      `${produtoNome} ${clienteNome ? `com ${clienteNome} ` : ""}(${formatDatetime(entregueEm, "DD/MM")})`,
+  );
+  return names.length ? `Alugado há mais de ${RENTED_DAYS} dias e não devolvido: ${someOf([...new Set(names)])}` : "";
+}
+joinWeek({ permission: "vendas.pedido.estorno", textOf: neverBack });
 
 joinWeek({
   permission: "vendas.pedido.estorno",
