@@ -53,7 +53,7 @@ export function avisoCfopDeVenda(
   const away = named.map((code) => sale.cfop![0] + code.slice(1)).slice(0, 3);
   return (
     `A natureza da operação é "${naturezaOperacao}", mas o CFOP ${sale.cfop} é de uma venda comum, que conta no faturamento e no estoque. ` +
-    `Se não for, troque o CFOP dos itens${away.length ? `, como por ${away.join(" ou ")}` : ""}.`
+    `Se não for, troque o CFOP dos itens${away.length ? `, como por ${away.join(" ou ")}` : ""}; se for, corrija a natureza.`
   );
 }
 
