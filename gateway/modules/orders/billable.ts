@@ -200,7 +200,9 @@ export function addressesOf(context: Context, plan: BillingPlanJson, document: B
   const known = (list: typeof contacts) => list.map(({ email, phone }) => (isMail ? email : phone) ?? "");
   const isReseller = plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR";
   const noted = isReseller ? "" : isMail ? document.email : document.phone;
-  const own = addressNow(context, payer, isMail ? "email" : "phone", noted) || known(contacts).find(Boolean) || "";
+  // A debt names no address: it goes where the person gets boletos.
+  const billed = contacts.toSorted((a, b) => Number(b.receivesBilling ?? false) - Number(a.receivesBilling ?? false));
+  const own = addressNow(context, payer, isMail ? "email" : "phone", noted) || known(billed).find(Boolean) || "";
   const wanted = {
     DESTINATARIO_TODOS_CONTATOS: [own, ...known(contacts)],
     DESTINATARIO_CONTATOS_COBRANCA: known(contacts.filter(({ receivesBilling }) => receivesBilling)),

@@ -481,8 +481,8 @@ it("sends the document and its boleto along, the same boleto each time", async (
     anexarBoleto: true,
     cobrarAPartirDe: "2031-10-01T12:00:00-03:00",
   });
-  const files = () =>
-    mailsTo(shop.store, "rita@x.example")[0]!.files?.map(({ name, contentType }) => [name, contentType]);
+  const files = (to = "rita@x.example") =>
+    mailsTo(shop.store, to)[0]!.files?.map(({ name, contentType }) => [name, contentType]);
   expect(await runPlan(ana, contracts, "2031-10-10")).toEqual({ sent: 1, problems: [] });
   expect([files()?.[0]?.[1], orders(ana).get(order.id!).billing?.history?.length]).toEqual(["application/pdf", 1]);
   // Without a wallet the charge leaves all the same, and somebody hears of it.
@@ -494,7 +494,8 @@ it("sends the document and its boleto along, the same boleto each time", async (
     carteira: { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109", padrao: true },
   });
   expect(await runPlan(ana, receivables, "2031-10-11")).toEqual({ sent: 1, problems: [] });
-  expect(files()).toEqual([["Boleto.pdf", "application/pdf"]]);
+  // A debt names no address: it goes to the contact who receives charges.
+  expect(files("contas@x.example")).toEqual([["Boleto.pdf", "application/pdf"]]);
   // The bank knows nothing of it yet.
   expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toContain("1 boleto espera a remessa");
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });
