@@ -230,17 +230,29 @@ const UNTAKEN = "supportcenter.Untaken";
 export const leaveUntaken = ({ store, orgId }: Context, id: string, tried: string[]): void =>
   store.put(UNTAKEN, orgId, { id, data: { ...store.get(UNTAKEN, orgId, id)?.data, tried, at: Date.now() } });
 
-/** Tells operators who are at no console of customers who wait for them, once for each wait: nobody else hears a ring. */
+/** After this time whoever may see conversations hears of a customer to whom none of the called operators has come. */
+const FORGOTTEN = 24 * 60 * 60_000;
+
+/**
+ * Tells operators who are at no console of customers who wait for them, once for each wait: nobody else hears a ring. They may
+ * all be on holiday, so a day later everybody hears of it, once.
+ */
 function callAbsent(context: Context, items: readonly CaseJson[]): void {
   const { store, orgId } = context;
   const news = items.flatMap((item) => {
     const entry = store.get(UNTAKEN, orgId, item.id!);
-    if (!entry || !item.waitingSince || entry.data.toldOf === item.waitingSince) return [];
+    if (!entry || !item.waitingSince) return [];
+    const { toldOf, toldAt, forgotten } = entry.data;
+    const isKnown = toldOf === item.waitingSince;
+    const isForgotten = isKnown && forgotten !== toldOf && Date.now() - Number(toldAt ?? entry.data.at) >= FORGOTTEN;
+    if (isKnown && !isForgotten) return [];
     const userIds = concerned(context, item).map(({ userId = "" }) => userId);
     const isHeard = userIds.some((id) => isAvailable(context, id) && !(entry.data.tried as string[]).includes(id));
     if (isHeard) return [];
-    store.put(UNTAKEN, orgId, { id: item.id!, data: { ...entry.data, toldOf: item.waitingSince as string } });
-    return [{ item, userIds: userIds.filter((id) => !consoles.isOpen(orgId, id)) }];
+    const waitingSince = item.waitingSince as string;
+    const told = isForgotten ? { forgotten: waitingSince } : { toldOf: waitingSince, toldAt: Date.now() };
+    store.put(UNTAKEN, orgId, { id: item.id!, data: { ...entry.data, ...told } });
+    return [{ item, userIds: isForgotten ? [] : userIds.filter((id) => !consoles.isOpen(orgId, id)) }];
   });
   tellWaits(context, news);
 }

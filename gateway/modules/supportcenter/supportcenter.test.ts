@@ -157,6 +157,17 @@ it("tells operators who are at no console that a customer waits, once, and at ni
   expect(heard(camila)).toEqual(["Rita espera atendimento", "2 clientes esperam atendimento"]);
 });
 
+it("tells everybody who may see it of a customer to whom no operator has come for a day, once", () => {
+  const orgs = { loja: memberOf("loja", "admin") };
+  const dona = system.users.create({ name: "Dona", email: "dona@x.example", orgs }, "dona");
+  rita("Meu pedido não chegou");
+  for (const hours of [1, 22, 2, 24]) {
+    later(hours * 60 * 60 * SECOND);
+    lookAfter(system);
+    expect(inboxOf(system, dona.id!)).toHaveLength(hours === 1 || hours === 22 ? 0 : 1);
+  }
+});
+
 it("gathers the customers who wait in one notice once there are many, so that they cover no others", () => {
   for (const number of [1, 2, 3, 4, 5, 6])
     receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Oi" });
