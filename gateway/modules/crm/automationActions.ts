@@ -5,6 +5,7 @@ import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { strangeField } from "../../../src/modules/crm/shared/completeRules.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
@@ -118,6 +119,8 @@ function sendEmail(context: Context, deal: MessageJson, parameters: Parameters):
   if (!isEmailAddress(address)) throw invalid("O cliente está sem e-mail.");
   if (refusesMailings(context, address) && !hasAskedSince(context, address, deal))
     throw invalid("O cliente pediu para não receber mensagens.");
+  const strange = strangeField(parameters);
+  if (strange) throw invalid(`O e-mail desta regra tem ${strange}, que o funil não conhece.`);
   const words = `${textOf(parameters.subject)} ${textOf(parameters.body)}`;
   if (!Number(deal.dealData?.amount) && variablesIn(words).includes("deal.amount"))
     throw invalid("O e-mail diz o valor, e a oportunidade está sem valor. Escreva você ao cliente.");

@@ -221,6 +221,7 @@ it.each([
   ["move_stage", {}, "para qual etapa"],
   ["move_stage", { stage_id: "gone" }, "para qual etapa"],
   ["send_email", { subject: "Oi" }, "assunto e o texto"],
+  ["send_email", { subject: "Oi", body: "Olá, {{nome}}" }, "Troque {{nome}}"],
   ["mark_outcome", { outcome: "LOST" }, "motivo da perda"],
 ])("activates no rule that cannot act: %s %o", async (type, parameters, reason) => {
   const funnel = ana.records(PipelineSchema).get("vendas");

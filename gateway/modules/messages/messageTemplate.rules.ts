@@ -16,7 +16,7 @@ import {
   WHATSAPP_OFFICIAL as OFFICIAL,
 } from "../../../src/modules/messages/shared/templateTexts.ts";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -100,6 +100,21 @@ function check({ eventType, channel, subject, content }: MessageTemplateJson): v
   if (!content?.trim()) throw invalid("Escreva o texto do modelo.", "messageTemplate.content");
 }
 
+const knownFields = new Set(eventTypes.flatMap(({ variables = [] }) => variables.map(({ expression }) => expression!)));
+
+/** Refuses a field such as "{{nome}}" of campaigns in what goes out by itself. Whoever writes to one person fills in his own fields. */
+function demandKnownFields({ eventType, channel, subject = "", content = "" }: MessageTemplateJson): void {
+  if (eventType === "pessoas.contato" || channel === OFFICIAL) return;
+  const strange = variablesIn(subject + content)
+    .map((name) => `{{${name}}}`)
+    .find((field) => !knownFields.has(field));
+  if (strange)
+    throw invalid(
+      `O campo ${strange} não existe. Troque-o por um da lista, ou não ponha o modelo em uso.`,
+      "messageTemplate.content",
+    );
+}
+
 const mayBeUsed = (template: MessageTemplateJson) => template.channel !== OFFICIAL || isApprovedAt(template);
 
 /** Only one template is in use for each event and channel. */
@@ -122,6 +137,7 @@ function write(context: Context, template: MessageTemplateJson, id?: string): Me
     systemDefault: false,
     isDefault: Boolean(template.isDefault) && mayBeUsed(template),
   };
+  if (next.isDefault) demandKnownFields(next);
   return context.transaction(() => {
     const stored = id ? records.update(id, next) : records.create(next);
     if (stored.isDefault) retireOthers(context, stored);

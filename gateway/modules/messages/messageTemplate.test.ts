@@ -14,7 +14,7 @@ import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
-import { templateNow } from "./shared/chosenTemplate.ts";
+import { templateNow, wordsBy } from "./shared/chosenTemplate.ts";
 import "./messageTemplate.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-templates-"));
@@ -74,6 +74,14 @@ it("sends one text for each event and channel: the company's latest choice, else
   expect(await inUse()).toEqual([["Pedido pronto", true]]);
   await expect(call("PUT", "", { id: system.id, messageTemplate: system })).rejects.toThrow("não muda");
   await expect(call("DELETE", `/${system.id}`)).rejects.toThrow("não pode ser excluído");
+});
+
+it("puts no text in use whose fields customers would read by their names", async () => {
+  const foreign = { name: "Copiado", content: "Olá, {{nome}}! {{contrato.numero}}" };
+  await expect(create({ ...foreign, isDefault: true })).rejects.toThrow("{{nome}}");
+  const { id } = await create(foreign);
+  await expect(call("POST", "/set-default", { id })).rejects.toThrow("{{nome}}");
+  expect(wordsBy(foreign, "CHANNEL_SMS", { "cliente.nome": "Rita" }).content).toBe("Olá, ! ");
 });
 
 it("uses an official template only while Meta approves exactly this text", async () => {

@@ -9,7 +9,7 @@ import {
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { toBusinessDay } from "../../../../src/core/money/dueDates.ts";
-import { fillVariables, type VariableValues } from "../../../../src/modules/messages/shared/variables.ts";
+import { fillVariables, variablesIn, type VariableValues } from "../../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { escapeHtml } from "../../../core/pages.ts";
@@ -61,14 +61,18 @@ export function templateNow(
 }
 
 /** What a message says by its template. In an e-mail, what people have typed is no markup. */
-export const wordsBy = (
+export function wordsBy(
   { subject = "", content = "" }: Pick<MessageTemplateJson, "subject" | "content">,
   channel: ChannelJson | undefined,
   values: VariableValues,
-): { title: string; content: string } => ({
-  title: fillVariables(subject, values),
-  content: fillVariables(content, values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined),
-});
+): { title: string; content: string } {
+  // Nobody looks at it before it leaves: what this message knows nothing of is left out, so that no customer reads a field's name.
+  const known = { ...Object.fromEntries(variablesIn(subject + content).map((name) => [name, ""])), ...values };
+  return {
+    title: fillVariables(subject, known),
+    content: fillVariables(content, known, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined),
+  };
+}
 
 /** Notes in a message by which approved template it goes, to check this again if it has to wait. */
 export const approvedBy = ({ channel, whatsappOfficial }: MessageTemplateJson): Pick<MessageJson, "customFields"> =>

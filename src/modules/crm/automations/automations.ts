@@ -133,16 +133,7 @@ export const summarizeRule = (rule: Summed & { stageId?: string }, stages: reado
 
 export type RunRow = Omit<RunJson, "triggeredAt"> & { triggeredAt: Date | null; triggeredAtFormatted: string };
 
-export const placeholders = [
-  { name: "{{deal.title}}", text: "Título da oportunidade" },
-  { name: "{{deal.stage}}", text: "Etapa" },
-  { name: "{{deal.pipeline}}", text: "Funil" },
-  { name: "{{deal.amount}}", text: "Valor" },
-  { name: "{{deal.responsible}}", text: "Responsável" },
-  { name: "{{person.first_name}}", text: "Primeiro nome do cliente" },
-  { name: "{{person.name}}", text: "Nome do cliente" },
-  { name: "{{company.name}}", text: "Nome da sua empresa" },
-];
+export { dealFields as placeholders } from "../shared/completeRules";
 
 export interface AutomationTemplate {
   id: string;
