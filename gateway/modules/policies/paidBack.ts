@@ -215,6 +215,8 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
     sourceId: record.id!,
     tipoPagamento: way.tipoPagamento,
     formaPagamentoNome: way.name,
+    // Its gateway takes it off what it passes on next.
+    ...(way.chargeId && { formaPagamentoId: way.movement?.formaPagamentoId }),
     descricao: `${reason}${record.vendaNumero ? ` do pedido nº ${record.vendaNumero}` : ""}: ${way.name}`.slice(0, 200),
     pessoaId: record.pessoa?.id,
     pessoaNome: record.pessoa?.nome,

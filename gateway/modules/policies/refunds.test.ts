@@ -477,6 +477,9 @@ it("a charge goes back through the gateway, in part or whole, and its sale stays
   expect(refund.avisos).toEqual(["Por Pix voltam R$ 17,08."]);
   expect(await part.charge()).toMatchObject({ status: "TRANSACTION_STATUS_AUTHORIZED", valorEstornado: 17.08 });
   expect(await outcome(cancel(refund.id))).toContain("faça uma nova venda");
+  // By it the statement finds what the gateway takes off its next payout.
+  const moved = ana.records(MovimentoCaixaSchema).first({ match: { source: "DEVOLUCAO", sourceId: refund.id } });
+  expect(moved?.formaPagamentoId).toBe("pix");
   expect(moneyFaults(ana)).toEqual([]);
 });
 
