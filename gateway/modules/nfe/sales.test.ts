@@ -17,6 +17,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
+import { CfopSchema } from "#schema/cfop/cfop_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
@@ -34,6 +35,7 @@ import { seal } from "../../core/vault.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { closeAgreements } from "../titles/agreements.rules.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
+import { codeId } from "../tax/shared/standard.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { danfeData } from "./danfe.ts";
@@ -171,6 +173,25 @@ it("what a reseller had on consignment leaves stock once, and is billed as that"
   });
   await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
   expect(stockOf(produtoId)).toBe(2 - 4 + 1);
+});
+
+it("an order whose goods are only lent by its note is earned with its payment, and not with the note", async () => {
+  settings({});
+  ana.records(CfopSchema).create({ codigo: "5917", descricao: "Consignação", tipoOperacao: "remessa" }, codeId("5917"));
+  const notedAt = async (cfop: string) => {
+    const { id = "" } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+    const draft = await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe", apenasGerar: true });
+    const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${draft.pedido.nfeId}`);
+    const [item] = nfe.produtos!;
+    await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: nfe.id, id: item!.id, produto: { ...item, cfop } });
+    await ask("POST", `/nfe/${nfe.id}/emitir`);
+    const { nfeSituacao, notaEm } = (await ask("GET", `/pedidos/${id}`)).pedido;
+    return [nfeSituacao, Boolean(notaEm)];
+  };
+  expect([await notedAt("5102"), await notedAt("5917")]).toEqual([
+    ["AUTORIZADA", true],
+    ["AUTORIZADA", false],
+  ]);
 });
 
 it("one note is for as many sales as there are", () => {

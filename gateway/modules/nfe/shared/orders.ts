@@ -133,8 +133,8 @@ export function tellOrders(context: Context, note: NfeJson): NfeJson {
   const members = membersOf(note);
   const { isConsumerNote, nome } = noteKind(note.tipo);
   const kind = isConsumerNote ? "nfce" : "nfe";
-  const { id, situacao, numero, serie, urlDanfe } = note;
-  const own = { id, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe };
+  const { id, situacao, numero, serie, urlDanfe, semVenda } = note;
+  const own = { id, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe, semVenda };
   // A draft is not shown if the order has an authorised note.
   const isBeside = (order: PedidoJson) =>
     hasNumber.has(order[`${kind}Situacao`] ?? "") && order[`${kind}Id`] !== id && !hasNumber.has(situacao ?? "");

@@ -31,9 +31,13 @@ const forgotten = { notaEm: undefined, mudancas: [] } satisfies PedidoJson;
 export const validNotesOn = (order: PedidoJson): NoteOn[] =>
   notesOn(order).filter(({ situacao }) => situacao === "AUTORIZADA" || situacao === "SITUACAO_AUTORIZADA");
 
+/** Whether a valid note says that something was sold: goods on consignment have a note, too, and are nobody's purchase yet. */
+const isEarned = (order: PedidoJson): boolean =>
+  validNotesOn(order).some(({ kind }) => kind !== "nfe" || !order.dfe?.nfe?.semVenda);
+
 /** The open sale, with the day from which it has a valid note. A cancelled note counts as if it had never been. */
 export function withNoteDay(order: PedidoJson, day?: string): PedidoJson {
-  if (order.situacao !== "PENDENTE" || Boolean(validNotesOn(order).length) === Boolean(order.notaEm)) return order;
+  if (order.situacao !== "PENDENTE" || isEarned(order) === Boolean(order.notaEm)) return order;
   return { ...order, ...(order.notaEm ? forgotten : { notaEm: day ?? new Date().toISOString() }) };
 }
 
