@@ -669,6 +669,20 @@ it("names whoever else has paid, before money goes back to the buyer", async () 
   expect(refund.avisos).toEqual([expect.stringContaining("Seguradora Vale pagou a conta")]);
 });
 
+it("who is late with another bill is told so before money goes back", async () => {
+  const pedidoId = await sell(1, 150, { payments: [cash(150)] });
+  const pessoaId = order(pedidoId).pessoa!.id;
+  const bill = { tipo: "rec", pessoaId, descricao: "Fiado", valor: 240 };
+  for (const vencimento of ["2027-03-01T03:00:00Z", "2027-05-03T03:00:00Z"])
+    await ask("POST", "/contas", { tipo: "rec", contas: { ...bill, vencimento } });
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens: [{ vendaItemId: "l", quantidade: 1 }],
+  });
+  const { avisos } = await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`);
+  expect(avisos).toEqual([expect.stringMatching(/tem R\$.240,00 em atraso/)]);
+});
+
 it("a sale whose money the till's count has missed may have been entered twice: that is told before somebody gets it back", async () => {
   const id = await sell(1, 39.8, { payments: [cash(39.8)] });
   const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {

@@ -58,10 +58,11 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
-import { isBooked } from "../titles/shared/debt.ts";
+import { isBooked, isPast, owedToday } from "../titles/shared/debt.ts";
 import { spentBefore } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { tellLetterCancelled } from "../titles/shared/creditUse.ts";
+import { ownDebt, titles } from "../titles/shared/titles.ts";
 import {
   customersNote,
   freeNotes,
@@ -265,6 +266,18 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
     : [];
 }
 
+/** Who is late with another bill may rather pay that one than take money home. */
+function lateBills(context: Context, { pessoa: { id: pessoaId, nome } = {} }: DevolucaoJson): string[] {
+  const open = pessoaId
+    ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, conditions: [ownDebt] })
+    : [];
+  const late = open.filter(({ vencimento, baixadoSistema }) => vencimento && !baixadoSistema && isPast(vencimento));
+  const cents = late.reduce((total, title) => total + owedToday(title), 0);
+  return cents
+    ? [`${nome} tem ${formataDinheiro(fromCents(cents))} em atraso. A carta de crédito também paga essa dívida.`]
+    : [];
+}
+
 const WEEK = 7 * 86_400_000;
 
 /** Who has bought at a distance may change his mind for a week after he got the goods. Then he gets back what their delivery has cost, too. */
@@ -303,6 +316,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     comprador: order?.pessoa?.nome,
     avisos: [
       ...(order && whole ? otherPayers(context, order, record) : []),
+      ...(whole ? lateBills(context, record) : []),
       ...(order ? spentCashback(context, order, whole + owed) : []),
       ...(order ? keptFreight(order, whole + owed) : []),
       ...neverCame(context, ways),
