@@ -783,6 +783,23 @@ it.each([
   },
 );
 
+it("pays what a marketplace's buyers have got by now, less its fee, and leaves the rest open in full", async () => {
+  const bank = makeBank();
+  const owe = (valor: number) => {
+    const own = { tipoPagamento: "CARTEIRA DIGITAL", descricao: "Venda", pessoaNome: "Mercado Feliz", key: newId() };
+    const sale = { ...own, vencimento: startOf(ago(0)), valor };
+    return makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [sale])[0]!;
+  };
+  const sales = [90, 30, 45, 127.9].map(owe);
+  const owed = () => sales.map(({ id }) => titles(ana).get(id!).valorAberto ?? 0);
+  for (const come of [113.4, 107.44]) {
+    await bank.says([0, come, "REPASSE MERCADO FELIZ"]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  }
+  expect([owed(), bank.balance()]).toEqual([[0, 30, 0, 0], 220_84]);
+});
+
 it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   "%s pays a bill with the interest that is not known here",
   async (text) => {

@@ -345,5 +345,15 @@ it("is owed by the channel what it sold, until the bank says that it paid out", 
   expect((await ask<ConciliarResponseJson>("/conciliacao/conciliar", { itens: sugestoes })).erros ?? []).toEqual([]);
   expect(titleOf(kept).situacao).toBe("QUITADO");
   expect(results()).toEqual([earned + 9870, received + 9870]);
+
+  // What its buyer sends back is never paid out, though it was expected by now.
+  const sentBack = buy(ana.store, adId, 1);
+  await pull();
+  later(20);
+  const { id, produtos: [line] = [] } = orderOf(sentBack.id)!;
+  const all = { pedidoId: id, itens: [{ vendaItemId: line!.id, quantidade: 1 }] };
+  const { devolucao: late } = await ask<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", all);
+  await ask(`/devolucao/${late.id}/finaliza`, { devolverComoPagou: true });
+  expect([titleOf(sentBack).situacao, ...results()]).toEqual(["CANCELADO", earned + 9870, received + 9870]);
   expect([...moneyFaults(ana), ...earningFaults(ana)]).toEqual([]);
 });

@@ -166,14 +166,14 @@ function payoutAccount(context: Context, { owedBy: [title], tipoPagamento }: Way
 /**
  * Lowers what the acquirer owes, with his fee in proportion. Answers how much of the sale he had paid already. What is due has come whole, though the
  * bank's statement may not have been read since: he takes the refund from a later payout. A delivery app pays by the week, and a title that is due on
- * the day of its sale doesn't know when.
+ * the day of its sale doesn't know when. A marketplace pays nothing for goods that go back to the shop.
  */
 function lowerCardTitles(context: Context, { owedBy }: Way, amount: Cents, reason: string, account?: string): Cents {
   const hasCome = ({ vencimento, createdAt, tipoPagamento }: ContasJson) =>
     account &&
     vencimento &&
     dayOf(vencimento) <= today() &&
-    (isCard(tipoPagamento) || dayOf(vencimento) > dayOf(createdAt!));
+    (isCard(tipoPagamento) || (tipoPagamento !== "CARTEIRA DIGITAL" && dayOf(vencimento) > dayOf(createdAt!)));
   const open = owedBy.filter(
     (title) => title.situacao === "PENDENTE" && !title.pagamentos?.some(isBooked) && !hasCome(title),
   );

@@ -26,6 +26,7 @@ import { type Asked, listed, openIn, paysMore, paysPart, type Recogniser } from 
 import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
+import { comingTo } from "./groups.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
 import { launch, matchWithRest, payTogether, payWhole } from "./paying.ts";
@@ -96,6 +97,8 @@ const MOST_KEPT_AHEAD = 20;
 const ROUNDED = 10;
 /** Marketplaces and delivery apps keep far more than card companies, in percent, and few shops enter it. */
 const MOST_KEPT_BY_MARKETS = 28;
+/** So much it is about, until their payouts have told. */
+const KEPT_BY_MARKETS = 16;
 /** Credit cards are paid out after a month and a weekend. */
 const PAYOUT_DAYS = 40;
 
@@ -141,7 +144,9 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
     const cents = toCents(
       sum([...kept.map(({ valorDesconto }) => valorDesconto), ...less.map(({ valor }) => -valor!)]),
     );
-    return paid.length ? cents / (toCents(line.valor) + cents) : [];
+    // What pays only a part of a sale tells nothing of its fee.
+    const isPart = paid.some(({ situacao }) => situacao === "PENDENTE");
+    return paid.length && !isPart ? cents / (toCents(line.valor) + cents) : [];
   });
   return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
 }
@@ -149,13 +154,13 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
 const areOfMarket = (sales: readonly Invoice[], { text }: Money): boolean =>
   sales.length > 0 && sales.every((one) => isOfMarket(one, text));
 
-/** The most that is kept of these sales beyond the registered fee, in percent. */
-const mostKeptOf = (sales: readonly Invoice[], money: Money): number =>
-  areOfMarket(sales, money) && !feeIn(sales) ? MOST_KEPT_BY_MARKETS : MOST_KEPT;
+/** Whether a marketplace owes these sales whose fee nobody has entered. */
+const lackFee = (sales: readonly Invoice[], money: Money): boolean => areOfMarket(sales, money) && !feeIn(sales);
 
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
 function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
-  const { usual, most = mostKeptOf(sales, money) } = money;
+  const isUnknown = lackFee(sales, money);
+  const { usual, most = isUnknown ? MOST_KEPT_BY_MARKETS : MOST_KEPT } = money;
   // They round each fee otherwise, and may give back that of what went back.
   const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
@@ -168,6 +173,7 @@ function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Pay
   if (more > (backIn(refunds) * MOST_KEPT) / 100 && more > feesBack()) return undefined;
   if (kept > (whole * most) / 100) return undefined;
   if (usual !== undefined) return (300 * Math.abs(kept - usual * whole)) / whole;
+  if (isUnknown) return UNKNOWN_FEE + Math.abs((100 * kept) / whole - KEPT_BY_MARKETS);
   // Who keeps next to nothing has rather paid a sale more.
   return UNKNOWN_FEE + (100 * Math.abs(kept)) / whole + (!refunds.length && -2 * kept > feeIn(sales) ? MISTYPED : 0);
 }
@@ -249,6 +255,25 @@ function withoutOne(money: Money, own: Sales, beside: Beside, counts: readonly F
   if (!wrong || own.sales.length < 2) return [];
   const strange = own.strange + (noticed ? KNOWN : MISTYPED);
   return explained(money, { ...own, sales: own.sales.filter((one) => one !== wrong), strange }, beside);
+}
+
+/**
+ * Marketplaces pay each sale once its buyer has it, and none that he has given back: any of those that are open, less the usual
+ * fee. Where none come to the line, it pays what is due first, with the fee of that.
+ */
+function someOfMarket(money: Money, open: readonly Invoice[]): Payout[] {
+  const sales = open.filter((one) => isOfMarket(one, money.text));
+  const kept = money.usual ?? (lackFee(sales, money) ? KEPT_BY_MARKETS / 100 : 0);
+  const owed = owedIn(sales);
+  const inAll = Math.round(owed * (1 - kept));
+  if (inAll - money.come <= sales.length) return [];
+  const sold = Math.round(money.come / (1 - kept));
+  // They round each fee, and the usual one is known by such amounts.
+  const some = [0, 1, -1, 2, -2, 3, -3]
+    .map((off) => comingTo(sold + off, sales, (one) => one.owed))
+    .find((found) => found?.length);
+  if (some) return [{ ...asExpected(some), kept: owedIn(some) - money.come, doubt: KNOWN }];
+  return [{ ...asExpected(sales), kept: owed - inAll, inAll, doubt: MISSING }];
 }
 
 /** What may come together with the sales of a day, though it was typed otherwise. */
@@ -471,6 +496,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
     ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
     ...possible.flatMap((own) => withMore(money, own)),
+    ...someOfMarket(money, all),
     ...shared.flatMap((one) => [{ ...one, inAll, doubt: one.doubt + KNOWN }, ...saleOf(money, one)]),
   ]);
 }
