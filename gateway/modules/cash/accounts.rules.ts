@@ -19,6 +19,7 @@ import { openDifference } from "./shared/fit.ts";
 import { postMovement } from "./shared/movements.ts";
 import { tellPaidOut } from "./shared/paidOut.ts";
 import { hasOwnTills, SHARED_DRAWER, turns } from "./shared/turns.ts";
+import { followOpening } from "./statement/importing.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
   ...account,
@@ -87,6 +88,7 @@ function keepOpening(
   const [day, dayBefore] = [dataSaldoInicial, before.dataSaldoInicial].map((moment) => dayOf(moment ?? new Date()));
   if (day > today()) throw invalid("A data do saldo inicial não pode estar no futuro.", "caixa.dataSaldoInicial");
   const [amount, known] = [toCents(saldoInicial), toCents(before.saldoInicial)];
+  if (day === dayBefore && amount === known) return;
   const changes: [Day, Cents, Cents][] =
     day === dayBefore
       ? [[day, amount - known, amount]]
@@ -111,6 +113,7 @@ function keepOpening(
     }
     if (nome === SALES_ACCOUNT) takeAsChange(context, start, Math.max(0, opening));
   }
+  if (before.id) followOpening(context, { id, saldoInicial, dataSaldoInicial });
 }
 
 rule(CaixaService.method.create, ({ caixa = {} }, context, generic) =>

@@ -721,7 +721,23 @@ it("does not ask for what the opening balance has already", async () => {
   const arquivo = Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64");
   const { avisos } = await post<ImportarExtratoResponseJson>("importar", { caixaId, arquivo });
   expect(avisos?.join()).toContain("já tem 2 lançamentos anteriores");
-  expect((await list("PENDENTE")).filter((line) => line.caixaId === caixaId)).toMatchObject([{ valor: 70 }]);
+  const open = async () =>
+    (await list("PENDENTE")).flatMap((line) => (line.caixaId === caixaId ? line.valor : [])).toSorted();
+  expect(await open()).toEqual([70]);
+
+  // Whoever reads the statement first types or corrects the balance later.
+  const type = (saldoInicial: number, days: number) =>
+    shop.call(ana, "PUT", `/caixas/${caixaId}`, {
+      id: caixaId,
+      caixa: { saldoInicial, dataSaldoInicial: startOf(ago(days)) },
+      updateMask: { paths: ["saldoInicial", "dataSaldoInicial"] },
+    });
+  await type(500, 4);
+  expect(await open()).toEqual([500, 70]);
+  await type(0, 4);
+  expect(await open()).toEqual([-800, 500, 70]);
+  await type(1070, 2);
+  expect(await open()).toEqual([]);
 });
 
 it("a statement that was read into another account is read into its own once it is gone there", async () => {

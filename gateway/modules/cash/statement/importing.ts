@@ -10,7 +10,7 @@ import { fold } from "../../../core/filter.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { bounded } from "../shared/balances.ts";
 import { lines } from "../shared/statementLines.ts";
-import { ignore } from "./matching.ts";
+import { change, ignore } from "./matching.ts";
 import { digits, type Statement, type StatementLine } from "./statementFile.ts";
 
 export const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
@@ -118,6 +118,8 @@ export function newLines(context: Context, caixaId: string, { lines: read, balan
     });
 }
 
+const INCLUDED = "Já está no saldo inicial";
+
 /** Ignores lines of days before the account's opening balance, which has their money already. */
 export function ignoreBeforeOpening(
   context: Context,
@@ -127,11 +129,25 @@ export function ignoreBeforeOpening(
   if (!toCents(saldoInicial) || !dataSaldoInicial) return [];
   const start = dayOf(dataSaldoInicial);
   const before = stored.filter(({ data }) => dayOf(data!) < start).map(({ id }) => id!);
-  const count = Number(ignore(context, before, `Já está no saldo inicial de ${dayText(start)}`));
+  const count = Number(ignore(context, before, `${INCLUDED} de ${dayText(start)}`));
   if (!count) return [];
   return [
     `O saldo inicial de ${dayText(start)} já tem ${countText(count, "lançamento anterior", "lançamentos anteriores")} do arquivo, que não precisam ser lançados.`,
   ];
+}
+
+/** An opening balance may be typed or corrected after the first statement was read. */
+export function followOpening(context: Context, account: CaixaJson): void {
+  const ignored = lines(context)
+    .list({ match: { caixaId: account.id, situacao: "IGNORADO" } })
+    .filter(({ motivo }) => motivo?.startsWith(INCLUDED));
+  change(
+    context,
+    ignored.map(({ id }) => id!),
+    ["IGNORADO"],
+    { situacao: "PENDENTE", motivo: "" },
+  );
+  ignoreBeforeOpening(context, account, lines(context).list({ match: { caixaId: account.id, situacao: "PENDENTE" } }));
 }
 
 const numberOf = ({ bankAccount }: CaixaJson) => digits(bankAccount?.account);
