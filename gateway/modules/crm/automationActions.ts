@@ -16,6 +16,7 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { sendTest } from "../messages/shared/sending.ts";
+import { hasBoughtLike } from "../orders/shared/inactivity.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { greetingName } from "../people/shared/contacts.ts";
@@ -178,14 +179,13 @@ const isSold = (context: Context, { id }: MessageJson): boolean =>
 
 /** Whether the customer has bought since the deal came into its stage: by its quote, or by any sale that may be it. */
 function hasBought(context: Context, { id, dealData = {} }: MessageJson): boolean {
-  const { personId, amount, stageEnteredAt } = dealData;
+  const { personId, amount, stageEnteredAt = "" } = dealData;
   const since = { fieldName: "dataHoraFechamento", operator: "GTE" as const, value: stageEnteredAt };
-  const isLikely = { fieldName: "valorTotal", operator: "GTE" as const, value: String(Number(amount) / 2) };
-  const sold = (match: object, ...conditions: (typeof since | typeof isLikely)[]) =>
-    orders(context).exists({ match: { ...match, situacao: "FECHADO" }, conditions: [since, ...conditions] });
   return (
-    sold({ origem: "crm.deal", origemId: id }) ||
-    (Boolean(personId && Number(amount)) && sold({ "pessoa.id": personId }, isLikely))
+    orders(context).exists({
+      match: { origem: "crm.deal", origemId: id, situacao: "FECHADO" },
+      conditions: [since],
+    }) || hasBoughtLike(context, personId, amount, stageEnteredAt)
   );
 }
 

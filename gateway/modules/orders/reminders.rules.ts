@@ -20,6 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
 import { trySending } from "./sending.rules.ts";
+import { isSettled } from "./settledQuotes.ts";
 import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 
@@ -93,7 +94,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     const order = orders(context).find(id);
     if (order?.situacao !== "PENDENTE" || reminderProblem(order, sales)) continue;
     const next = nextReminder(order, sales, round);
-    if (next?.day !== dayOf(round)) continue;
+    if (next?.day !== dayOf(round) || isSettled(context, order)) continue;
     try {
       await remind(context, order, next.moment);
       count++;

@@ -19,6 +19,7 @@ import { newsAddresses } from "./shared/newsOf.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellSeller } from "./seller.ts";
+import { isSettled } from "./settledQuotes.ts";
 import { firstStage, inStage, isOver } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
@@ -74,6 +75,8 @@ function passOn(context: Context, order: PedidoJson, { stageId }: StageActionJso
     change((stored) => withEvent(context, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text, mark));
   }
 }
+
+const tellsCustomer = ({ type, onlySeller }: StageActionJson): boolean => type !== "MOVE" && !onlySeller;
 
 /** Runs the actions of a rule. `mark` is stored in the document's history, with the rule and its day. */
 async function act(context: Context, order: PedidoJson, { actions = [] }: StageRuleJson, mark: object): Promise<void> {
@@ -241,7 +244,15 @@ async function runForDay(
     const isDone = order.events?.some(({ details }) =>
       details?.includes(`"regra":"${mark.regra}","dia":"${mark.dia}"`),
     );
-    if (!isDone) await act(context, order, entry, mark);
+    if (isDone) continue;
+    const isAsked = isForOpen && type === "QUOTE" && entry.actions?.some(tellsCustomer);
+    const isOnlyOurs = isAsked && isSettled(context, order);
+    await act(
+      context,
+      order,
+      isOnlyOurs ? { actions: entry.actions?.filter((one) => !tellsCustomer(one)) } : entry,
+      mark,
+    );
   }
 }
 

@@ -276,6 +276,25 @@ it("reminds the customer of a quote once before its end and once after it, and n
   expect(await outcome(post(`/${other.id}/reminder`, {}))).toMatch("sem e-mail e sem telefone");
 });
 
+it("no longer reminds of a quote whose customer took the other one, or bought at the till", async () => {
+  const { remindCustomers } = await import("./reminders.rules.ts");
+  const quote = async (id: string, quantidade: number) => {
+    if (!ana.records(PersonSchema).find(id)) ana.records(PersonSchema).create({ name: id }, id);
+    const pessoa = { id, nome: id, email: `${id}@x.example` };
+    const produtos = [{ produtoId: "cafe", quantidade }];
+    const validade = "2032-05-20T12:00:00-03:00";
+    return (await post("", { pedido: { tipo: "orc", lembreteCliente: true, validade, pessoa, produtos } })).pedido;
+  };
+  const taken = await quote("other", 5);
+  const ids = [await quote("other", 4), await quote("till", 6), await quote("waits", 6)].map(({ id }) => id!);
+  await post(`/${taken.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  const bought = await sale(4, "till");
+  await post(`/${bought.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  for (const day of [18, 19, 21]) await remindCustomers(ana, new Date(`2032-05-${day}T09:00:00-03:00`));
+  const told = (id: string) => ana.records(MessageSchema).count({ match: { documentId: id } });
+  expect(ids.map(told)).toEqual([0, 0, 2]);
+});
+
 it("renumbers open orders from a number on, past those that are taken", async () => {
   const [one, other, closed] = [await sale(1, "rita"), await sale(1, "joao"), await sale(1, "rita")];
   orders(ana).update(closed.id!, { ...orders(ana).get(closed.id!), numero: 901 });

@@ -42,6 +42,17 @@ export const hasDealtSince = (context: Context, personIds: readonly string[], si
       }),
   );
 
+/** Whether the customer has bought since then what may be this offer, or has accepted another one like it: any sale of at least half its worth. */
+export const hasBoughtLike = (context: Context, personId = "", worth: unknown, since = ""): boolean =>
+  Boolean(personId && Number(worth)) &&
+  orders(context).exists({
+    match: { "pessoa.id": personId, situacao: "FECHADO" },
+    conditions: [
+      { fieldName: "dataHoraFechamento", operator: "GTE", value: since },
+      { fieldName: "valorTotal", operator: "GTE", value: String(Number(worth) / 2) },
+    ],
+  });
+
 /** All customers of the rule, the longest inactive first. Those who never bought are left out. */
 export async function customersWithoutSale(
   context: Context,
