@@ -328,9 +328,13 @@ function checkCounterparts(
     );
   }
   for (const id of owner.keys()) {
-    const { reversedById } = movements.get(id) ?? { reversedById: "?" };
-    // Money that came and went back has a line for each way.
-    const isBack = reversedById && !movements.get(reversedById)?.reversedById;
+    const { reversedById, sourceId = "", sourceKey } = movements.get(id) ?? { reversedById: "?" };
+    // Money that came and went back has a line for each way; a refund of what was paid online comes to the bank later.
+    const paid = context
+      .records(PedidoSchema)
+      .find(sourceId)
+      ?.pagamentos?.find(({ id: own }) => sourceKey === `PEDIDO:${own}`);
+    const isBack = reversedById && !movements.get(reversedById)?.reversedById && !paid?.pagamentoOnlineId;
     demand(!isBack || owner.has(reversedById), `Statement line of movement ${id}: its movement is gone`);
   }
   const settlements = new Map(
