@@ -783,21 +783,27 @@ it.each([
   },
 );
 
-it("pays what a marketplace's buyers have got by now, less its fee, and leaves the rest open in full", async () => {
+it("pays what a marketplace's buyers have got by now, less its usual fee, and leaves the rest open in full", async () => {
   const bank = makeBank();
   const owe = (valor: number) => {
     const own = { tipoPagamento: "CARTEIRA DIGITAL", descricao: "Venda", pessoaNome: "Mercado Feliz", key: newId() };
     const sale = { ...own, vencimento: startOf(ago(0)), valor };
     return makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [sale])[0]!;
   };
-  const sales = [90, 30, 45, 127.9].map(owe);
-  const owed = () => sales.map(({ id }) => titles(ana).get(id!).valorAberto ?? 0);
-  for (const come of [113.4, 107.44]) {
+  const passOn = async (come: number) => {
     await bank.says([0, come, "REPASSE MERCADO FELIZ"]);
     const [line] = await bank.lines("PENDENTE");
     expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  };
+  // Its first payouts, of one sale each, tell what it keeps.
+  for (const [valor, come] of [[50, 42] as const, [60, 50.4] as const]) {
+    owe(valor);
+    await passOn(come);
   }
-  expect([owed(), bank.balance()]).toEqual([[0, 30, 0, 0], 220_84]);
+  const sales = [90, 30, 45, 127.9].map(owe);
+  for (const come of [113.4, 107.44]) await passOn(come);
+  const owed = sales.map(({ id }) => titles(ana).get(id!).valorAberto ?? 0);
+  expect([owed, bank.balance()]).toEqual([[0, 30, 0, 0], 313_24]);
 });
 
 it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(

@@ -259,17 +259,18 @@ function withoutOne(money: Money, own: Sales, beside: Beside, counts: readonly F
 
 /**
  * Marketplaces pay each sale once its buyer has it, and none that he has given back: any of those that are open, less the usual
- * fee. Where none come to the line, it pays what is due first, with the fee of that.
+ * fee. Where none come to the line, or no payout has told its fee yet, it pays what is due first.
  */
 function someOfMarket(money: Money, open: readonly Invoice[]): Payout[] {
   const sales = open.filter((one) => isOfMarket(one, money.text));
-  const kept = money.usual ?? (lackFee(sales, money) ? KEPT_BY_MARKETS / 100 : 0);
+  const isUnknown = money.usual === undefined && lackFee(sales, money);
+  const kept = money.usual ?? (isUnknown ? KEPT_BY_MARKETS / 100 : 0);
   const owed = owedIn(sales);
   const inAll = Math.round(owed * (1 - kept));
   if (inAll - money.come <= sales.length) return [];
   const sold = Math.round(money.come / (1 - kept));
   // They round each fee, and the usual one is known by such amounts.
-  const some = [0, 1, -1, 2, -2, 3, -3]
+  const some = (isUnknown ? [] : [0, 1, -1, 2, -2, 3, -3])
     .map((off) => comingTo(sold + off, sales, (one) => one.owed))
     .find((found) => found?.length);
   if (some) return [{ ...asExpected(some), kept: owedIn(some) - money.come, doubt: KNOWN }];
