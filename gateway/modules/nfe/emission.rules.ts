@@ -28,7 +28,7 @@ const draftOf = (
   volumes,
   duplicatas,
   referencias,
-  produtos: nota.produtos?.map((item) => priced(context, item)),
+  produtos: nota.produtos?.map((item) => priced(context, item, nota.naturezaOperacao)),
 });
 
 /**

@@ -165,6 +165,26 @@ describe("issuing", () => {
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", total: 26.59 });
   });
 
+  it("values what goes to another branch at its cost, unless somebody types something else", async () => {
+    const { id: produtoId } = admin()
+      .records(ProdutoSchema)
+      .create({ nome: "Creme", un: "UN", ncm: "33049910", precoCusto: 7, valorUnitario: 45 });
+    const typedAs = async (naturezaOperacao: string, valorUnitario: number) => {
+      const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: buyer, naturezaOperacao } });
+      const produto = { ...item, produtoId, quantidade: 2, valorUnitario };
+      return (await ask("POST", "/nfe/produtos", { nfeId: nfe.id, produto })).nfe;
+    };
+    expect([(await typedAs("TRANSFERÊNCIA", 45)).total, (await typedAs("TRANSFERÊNCIA", 8)).total]).toEqual([14, 16]);
+    const { id, produtos: [line] = [], total } = await typedAs("VENDA", 45);
+    const change = async (more: object) => {
+      const produto = { ...line, ...more };
+      return (await ask("PUT", `/nfe/produtos/${line!.id}`, { nfeId: id, id: line!.id, produto })).nfe.total;
+    };
+    expect([total, await change({ cfop: "5152" }), await change({ cfop: "5152", valorUnitario: 45 })]).toEqual([
+      90, 14, 90,
+    ]);
+  });
+
   it("is refused as a complement of nothing", async () => {
     const note = { pessoa: buyer, naturezaOperacao: "COMPLEMENTO", finalidadeEmissao: "com", produtos: [item] };
     const { nfe } = await ask("POST", "/nfe", { nfe: note });

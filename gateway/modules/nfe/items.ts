@@ -3,6 +3,10 @@ import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
+import { round } from "../../../src/core/money/money.ts";
+import { isTransfer } from "../../../src/modules/nfe/shared/codes.ts";
+import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
+import { operationOf } from "../../../src/modules/tax/shared/cfops.ts";
 import type { Context } from "../../core/context.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { isBottledGas } from "../tax/shared/fuels.ts";
@@ -87,12 +91,23 @@ export function inOtherUnit(context: Context, item: NfeProdutoJson): NfeProdutoJ
   return { ...item, unTrib, fatorConversaoUnidadeTrib };
 }
 
-/** Sets the product's price for a typed item without one. Items from other documents keep theirs, even 0. */
-export function priced(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+/**
+ * Sets the product's price for a typed item without one. Items from other documents keep theirs, even 0. What goes to another branch is worth what it
+ * has cost: at its selling price, the company would own more by having moved it.
+ */
+export function priced(context: Context, item: NfeProdutoJson, nature = ""): NfeProdutoJson {
   const products = context.records(ProdutoSchema);
-  const priceOf = (id = "") => (id && products.find(id)?.valorUnitario) || 0;
-  return { ...item, valorUnitario: item.valorUnitario || priceOf(item.variationProductId) || priceOf(item.produtoId) };
+  const [own, parent] = [item.variationProductId, item.produtoId].map((id) => (id ? products.find(id) : undefined));
+  const price = own?.valorUnitario || parent?.valorUnitario || 0;
+  const valorUnitario = item.valorUnitario || price;
+  const isMoved = isTransfer(item) || operationOf(nature) === "transferencia";
+  const cost = isMoved && valorUnitario === price ? costOfPiece(own) || costOfPiece(parent) : 0;
+  return { ...item, valorUnitario: round(cost, 4) || valorUnitario };
 }
+
+/** An item whose code has just been changed to that of a transfer. A price that somebody types afterwards stays. */
+export const pricedAnew = (context: Context, item: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>
+  isTransfer(item) && !isTransfer(before) ? priced(context, item) : item;
 
 /** Updates an item before the note is sent, since its product may have been corrected after a refusal. */
 export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJson {

@@ -40,7 +40,7 @@ import { eventProof } from "./eventXml.ts";
 import { typedMembers } from "./typedMembers.ts";
 import { withRatesOf } from "./otherState.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
-import { completed, inOtherUnit, priced } from "./items.ts";
+import { completed, inOtherUnit, priced, pricedAnew } from "./items.ts";
 import { tellFewer } from "./fewerGoods.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
@@ -361,7 +361,7 @@ function serve(
     return {
       nfe: makeNote(context, tipo, {
         ...pick(nfe, typedMembers),
-        produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item))),
+        produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item, nfe.naturezaOperacao))),
         pagamentos: nfe.pagamentos,
       }),
     };
@@ -395,7 +395,7 @@ function serve(
       const { produtos = [] } = note;
       const known = produtos.find((item) => item.id === id);
       if (known && Number(known.quantidade) === Number(produto.quantidade)) return note;
-      const item = { ...completed(context, withTypedTaxes(priced(context, produto))), id };
+      const item = { ...completed(context, withTypedTaxes(priced(context, produto, note.naturezaOperacao))), id };
       return { ...note, produtos: known ? replaced(produtos, id, item) : [...produtos, item] };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
@@ -407,7 +407,9 @@ function serve(
       const produto = updateMask?.paths?.length ? changed(NfeProdutoSchema, before, sent, updateMask) : sent;
       const typed = withTypedTaxes(produto, before);
       const own = before.un === typed.un ? typed : inOtherUnit(context, typed);
-      const item = isIncoming(note) ? incomingItem(inStockUnit(context, produto, before), before) : own;
+      const item = isIncoming(note)
+        ? incomingItem(inStockUnit(context, produto, before), before)
+        : pricedAnew(context, own, before);
       if (isIncoming(note)) tellFewer(context, note, item, before);
       return { ...note, produtos: replaced(rows, id, item) };
     });
@@ -421,7 +423,9 @@ function serve(
     const chosen = new Set(itemIds);
     const nfe = change(context, nfeId, (note) => ({
       ...note,
-      produtos: note.produtos?.map((item) => (chosen.has(item.id!) ? withTaxation(item, tributacao) : item)),
+      produtos: note.produtos?.map((item) =>
+        chosen.has(item.id!) ? pricedAnew(context, withTaxation(item, tributacao), item) : item,
+      ),
     }));
     return { itensAlterados: nfe.produtos?.filter(({ id }) => chosen.has(id!)).length ?? 0 };
   });

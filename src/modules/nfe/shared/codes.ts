@@ -123,9 +123,13 @@ export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[0
 export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
   /^[1-7]9(0[1-9]|1[0-689]|2[0145]|49)$/.test(cfop);
 
+/** Goods that go from one branch of the company to another. */
+export const isTransfer = ({ cfop = "" }: { cfop?: string }): boolean =>
+  /^[1-7](15[1-6]|40[89]|55[27]|65[89])$/.test(cfop);
+
 /** Whether nobody is charged for an item: it was given or lent, comes from another branch of the same company, or is on consignment. */
 export const isUncharged = (item: { cfop?: string }): boolean =>
-  isUnsold(item) || /^[1-7](15[1-6]|40[89]|55[27]|65[89]|917)$/.test(item.cfop ?? "");
+  isUnsold(item) || isTransfer(item) || /^[1-7]917$/.test(item.cfop ?? "");
 
 /** Whether the note asks for no money. What is on consignment is billed once it is sold. */
 export const isOnlyLent = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
