@@ -48,6 +48,16 @@ it("registers the supplier of a bill once, however his number is written", async
   expect(await bring([{ ...wrong, pessoaCpfCnpj: "11.222.333/0001-82" }])).toMatchObject({ failed: 1 });
 });
 
+it("knows this month's light bill by the one that comes each month, though it costs more than planned", async () => {
+  const pessoaId = people().create({ name: "Luz do Vale", cpfCnpj: "06981180000116" }).id;
+  const planned = { descricao: "Energia", valor: 400, vencimento: "2027-04-12T03:00:00Z", pessoaId };
+  await shop.call(ana, "POST", "/contas", { tipo: "pag", contas: { ...planned, periodicidade: "MENSAL" } });
+  const told = async (valor: string) =>
+    (await read(`Fornecedor: Luz do Vale\nCNPJ: 06.981.180/0001-16\nEnergia 15/04/2027 ${valor}`)).avisos.join();
+  expect(await told("437,22")).toMatch(/talvez já exista: .*400,00.*corrija o valor dela/);
+  expect(await told("39,90")).toBe("");
+});
+
 it("leaves it to the user which of several namesakes is meant, and takes whom he chooses", async () => {
   const ids = ["Mata Verde Hotelaria Ltda", "Mata Verde Pousada Ltda"].map((name) => people().create({ name }).id!);
   const { contas, avisos } = await read("Fornecedor: Mata Verde\nDiárias do hotel 12/01/2027 300,00");

@@ -20,10 +20,13 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
       pessoaNome: person?.name ?? pessoa.nome,
       pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
     }));
-  const known = visibleKinds(context).flatMap((tipo) =>
-    titles.flatMap((title) => likeTitle(context, { ...title, tipo }) ?? []),
+  const twice = visibleKinds(context).flatMap((tipo) =>
+    titles.flatMap((title) => {
+      const known = likeTitle(context, { ...title, tipo });
+      const hint = known?.valor === title.valor ? "" : " Se for a mesma, corrija o valor dela e não importe esta.";
+      return known ? `Esta conta talvez já exista: ${titleLabel(known)}.${hint}` : [];
+    }),
   );
-  const twice = known.map((title) => `Esta conta talvez já exista: ${titleLabel(title)}.`);
   const avisos =
     titles.length && !person && seesPeople(context)
       ? [

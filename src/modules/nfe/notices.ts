@@ -6,6 +6,7 @@ import { dayOf, today } from "@/core/money/days";
 import { fromCents, toCents } from "@/core/money/money";
 import { isBilledBefore, paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
+import { owedNowhere } from "@/modules/nfe/shared/owedNowhere";
 import { redoesItems } from "@/modules/nfe/shared/redoneItems";
 import { buysGoods, codesNamed, operationOf, sellsGoods } from "@/modules/tax/shared/cfops";
 
@@ -70,7 +71,6 @@ export function avisoContaAPagar({ tipo, situacao, pessoa, valorIcms, ...note }:
   return `Esta nota traz a mercadoria ao estoque, mas não lança o que se deve a ${seller}: inclua a conta em Contas a pagar.${credit}`;
 }
 
-/** What a sale asks for is known by the sale: a note that somebody types without one reminds nobody of what its customer owes. */
 export function avisoContaAReceber({ tipo, situacao, pessoa, importada, ...note }: NfeJson): string {
   const { tipoOperacao, finalidadeEmissao = "nor", origens = [], produtos = [], duplicatas = [] } = note;
   const isSale =
@@ -82,10 +82,7 @@ export function avisoContaAReceber({ tipo, situacao, pessoa, importada, ...note 
   const isCharged = duplicatas.length > 0 || (produtos.some(({ cfop }) => sellsGoods(cfop)) && !isBilledBefore(note));
   const owed = toCents(note.total) - toCents(note.totalPago);
   if (!isSale || !isCharged || owed <= 0 || situacao === "CANCELADA") return "";
-  return (
-    `Esta nota não vem de uma venda, e não lança o que ${pessoa?.nome || "o cliente"} deve (${formataDinheiro(fromCents(owed))}): ` +
-    "inclua a conta em Contas a receber, ou emita a nota pela venda."
-  );
+  return owedNowhere(fromCents(owed), pessoa?.nome);
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {

@@ -2,6 +2,7 @@
 import type { EventoJson } from "#schema/nfse/nfse_pb.js";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formatDatetime } from "@/core/format/dates";
+import { owedNowhere } from "@/modules/nfe/shared/owedNowhere";
 import type { ShownNfse } from "./shared/display";
 
 const badges: Record<string, [kind: BadgeKind, icon: string]> = {
@@ -56,6 +57,13 @@ export const adviceOf = (eventos: readonly EventoJson[] = []): EventoJson[] =>
   eventos.filter(({ tipo = "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO", descricao }) =>
     Boolean(tipo === "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO" && descricao),
   );
+
+/** That nobody is asked for the money of a typed note. */
+export function owedAdvice({ origens = [], importada, situacao = "", tomador, total, impostos }: ShownNfse): string {
+  const owed = Number(impostos?.valorLiquido ?? total ?? 0);
+  const isOver = ["CANCELADA", "SUBSTITUIDA"].includes(situacao);
+  return origens.length || importada || isOver || owed <= 0 ? "" : owedNowhere(owed, tomador?.nome);
+}
 
 const sendingHtml = (eventos?: readonly EventoJson[]): string =>
   sendingIcons(eventos)

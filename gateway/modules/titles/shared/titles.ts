@@ -24,6 +24,7 @@ import {
   paysByOwnCard,
   settlesTitles,
 } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { aboutAsMuch, likeliest } from "../../../../src/modules/titles/shared/sameBill.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -211,7 +212,10 @@ export function removeTitle(context: Context, title: ContasJson, hard = false): 
 
 const NEAR_DAYS = 5;
 
-/** Finds a similar title (same person, amount and time), so that a bill is not paid twice if it was typed before its note came. */
+/**
+ * Finds a similar title (same person, amount and time), so that a bill is not paid twice if it was typed before its note came. What comes each month,
+ * such as light, was entered ahead with about what it costs.
+ */
 export function likeTitle(
   context: Context,
   { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
@@ -220,15 +224,17 @@ export function likeTitle(
   if (!pessoaId || !vencimento) return undefined;
   const around = (days: number) => addDays(dayOf(vencimento), days);
   const found = titles(context).list({
-    match: { tipo, pessoaId, valor, situacao },
+    match: { tipo, pessoaId, situacao },
     conditions: [
+      ...aboutAsMuch(valor),
       { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
       { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
     ],
   });
-  return found.find(
+  const own = found.filter(
     (title) => !title.baixadoSistema && !(onlyTyped && title.origem) && isSameCurrency(title.tipoMoeda, tipoMoeda),
   );
+  return likeliest(own, valor);
 }
 
 /** A title that a document makes. `key` identifies it within the document: "entrada", a payment's id, "2". */

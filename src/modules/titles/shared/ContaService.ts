@@ -30,6 +30,7 @@ import { PersonService } from "@/modules/people/shared/PersonService";
 import { isRecurring } from "./cells";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
+import { aboutAsMuch, likeliest } from "./sameBill";
 
 /** Reading a file of a thousand titles takes its time. */
 const IMPORT_TIMEOUT = 120_000;
@@ -330,12 +331,12 @@ export class ContaService extends BaseCrudService<ContasJson> {
     } as unknown as ContasJson;
   }
 
-  /** A title of the same person and amount that falls due at the same time as this new one. */
+  /** A title of the same person and amount, or one that comes each month, that falls due at the same time as this new one. */
   async likeNew({ pessoaId, valor, vencimento, parcelas }: ContasJson): Promise<ContasJson | undefined> {
     if (!pessoaId || !valor || !vencimento || Number(parcelas) > 1) return undefined;
     const conditions = [
       { fieldName: "pessoaId", value: pessoaId },
-      { fieldName: "valor", value: String(valor) },
+      ...aboutAsMuch(valor),
       { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" },
     ] as const;
     // Who is paid every week has more of them than anybody reads: ask for those days alone.
@@ -348,7 +349,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
     // A supplier may bring as much twice a week: whoever is asked about his former bill says nothing about this one.
     const apart = (one: ContasJson) => Math.abs(daysBetween(dayOf(one.vencimento!), dayOf(vencimento)));
-    return found.toSorted((a, b) => apart(a) - apart(b))[0];
+    return likeliest(
+      found.toSorted((a, b) => apart(a) - apart(b)),
+      valor,
+    );
   }
 
   changesFor(reach: AlcanceJson): void {

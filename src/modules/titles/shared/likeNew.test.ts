@@ -4,16 +4,17 @@ import { ContaService } from "./ContaService";
 
 it("a bill that was entered before is recognised, also a few days apart and after many others of the same amount", async () => {
   const service = new ContaService("pag");
-  const known = { numero: 99, vencimento: "2027-06-30T03:00:00Z" };
-  const older = Array.from({ length: 60 }, (_, numero) => ({ numero, vencimento: "2026-03-10T03:00:00Z" }));
-  const former = { numero: 98, vencimento: "2027-06-23T03:00:00Z" };
+  const valor = 99.9;
+  const known = { numero: 99, valor, vencimento: "2027-06-30T03:00:00Z" };
+  const older = Array.from({ length: 60 }, (_, numero) => ({ numero, valor, vencimento: "2026-03-10T03:00:00Z" }));
+  const former = { numero: 98, valor, vencimento: "2027-06-23T03:00:00Z" };
   vi.spyOn(service, "crudList").mockImplementation(async ({ vencimentoGte = "", vencimentoLte = "~", limit } = {}) =>
     [...older, former, known]
       .filter(({ vencimento }) => vencimento >= String(vencimentoGte) && vencimento <= String(vencimentoLte))
       .slice(0, Number(limit)),
   );
   const like = (day: string, parcelas = 0) =>
-    service.likeNew({ pessoaId: "fibra", valor: 99.9, vencimento: `${day}T03:00:00Z`, parcelas });
+    service.likeNew({ pessoaId: "fibra", valor, vencimento: `${day}T03:00:00Z`, parcelas });
   expect(await Promise.all([like("2027-06-27"), like("2027-07-15"), like("2027-06-30", 3)])).toEqual([
     known,
     undefined,

@@ -1,0 +1,19 @@
+/** Which known bill a new one repeats. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { round, toCents } from "../../../core/money/money.ts";
+
+/** Light and water may cost so many times what was planned for them, or as many times less. */
+const MOST_OTHERWISE = 2;
+
+export const aboutAsMuch = (valor: ContasJson["valor"]): FilterConditionJson[] => [
+  { fieldName: "valor", operator: "GTE", value: String(round(Number(valor) / MOST_OTHERWISE, 2)) },
+  { fieldName: "valor", operator: "LTE", value: String(round(Number(valor) * MOST_OTHERWISE, 2)) },
+];
+
+const isPlanned = ({ tipo, situacao, periodicidade }: ContasJson): boolean =>
+  tipo === "pag" && situacao === "PENDENTE" && Boolean(periodicidade) && periodicidade !== "PERIODICIDADE_UNSPECIFIED";
+
+/** The bill of the same amount, or else one that comes each month and was entered ahead with about what it costs. */
+export const likeliest = (bills: readonly ContasJson[], valor: ContasJson["valor"]): ContasJson | undefined =>
+  bills.find((bill) => toCents(bill.valor) === toCents(valor)) ?? bills.find(isPlanned);
