@@ -11,7 +11,8 @@ import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { onlyCpfCnpj, plainName, withoutZeros, withZeros } from "../../../src/core/format/text.ts";
-import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import {
   checkTwins,
@@ -280,7 +281,7 @@ function bringUpToDate(
 }
 
 rule(ContasService.method.import, async (request, context) => {
-  const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
+  const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount, deAntes } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
   if (updateIfExists) demandTitleRight(context, kind, "altera");
@@ -304,6 +305,13 @@ rule(ContasService.method.import, async (request, context) => {
   const dues = new Set(lines.map(({ record }) => dueOf(record)));
   const isListed = (title: ContasJson) => dues.has(dueOf(title));
   const importadaEm = new Date().toISOString();
+  const usualDay = deAntes ? addDays(`${today().slice(0, 7)}-01`, -1) : today();
+  // Nothing is due before it is owed.
+  const dayOfIssue = ({ createdAt, vencimento }: ContasJson): string | undefined => {
+    if (createdAt) return createdAt;
+    const [day] = [usualDay, dayOf(vencimento!)].toSorted();
+    return day === today() ? undefined : startOf(day!);
+  };
 
   const take = (record: ImportedTitle, problems: string[], line: number) => {
     const divida = openAmount(record);
@@ -372,7 +380,8 @@ rule(ContasService.method.import, async (request, context) => {
     const whole = debtsOfBroughtSale(context, title).find((debt) => toCents(debt.valor) > toCents(valor));
     if (whole) return missing("Cobradas com a venda", `esta parcela já está na conta da venda: ${titleLabel(whole)}`);
     const made = createTitles(context, { ...title, importadaEm });
-    if (issued) for (const { id } of made) dateBack(context, id!, issued);
+    const arisen = dayOfIssue(record);
+    if (arisen) for (const { id } of made) dateBack(context, id!, arisen);
     return "created" as const;
   };
 

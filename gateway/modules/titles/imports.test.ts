@@ -5,6 +5,7 @@ import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { LeDocumentoIaResponseJson } from "#schema/contas/summaries_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
@@ -133,6 +134,18 @@ it("brings no debt twice when the file comes again with what it lacked", async (
   for (const _ of [1, 2]) expect(await run(whole)).toEqual([0, "80 60", "81 60", "82 90"]);
   const part = whole.map((line) => line.replace("90,00;90,00", "90,00;40,00"));
   expect(await run(part, { updateIfExists: true })).toEqual([0, "80 60", "81 60", "82 40"]);
+});
+
+it("what was owed before is no income of the month in which its list comes", async () => {
+  const fileContent = "Cliente;Vencimento;Valor\nOlavo;10/01/2027;10\nOlavo;20/04/2027;20";
+  const days = () =>
+    titles(ana)
+      .list({ match: { pessoaNome: "Olavo" }, orderBy: [{ fieldName: "vencimento" }] })
+      .map(({ createdAt }) => dayOf(createdAt!));
+  await bring([], { fileContent, tipo: "rec" });
+  expect(days()).toEqual(["2027-01-10", "2027-03-31"]);
+  await bring([], { fileContent: `${fileContent}\nOlavo;30/04/2027;30`, tipo: "rec", deAntes: true });
+  expect(days()).toEqual(["2027-01-10", "2027-03-31", "2027-02-28"]);
 });
 
 it("knows customers whom the list of debts calls by their trade name, or abbreviates beside their code", async () => {

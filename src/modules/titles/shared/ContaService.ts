@@ -117,6 +117,8 @@ export interface ImportOptions {
   importCostCenter?: boolean;
   updateIfExists?: boolean;
   validateOnly?: boolean;
+  /** Titles without a day of issue arose before this month. */
+  deAntes?: boolean;
 }
 
 const stamped = new Set(
