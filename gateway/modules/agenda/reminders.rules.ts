@@ -3,6 +3,7 @@
  * moved or cancelled.
  */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
@@ -130,14 +131,20 @@ const dueReminders = (context: Context, event: EventJson, now: number) =>
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
   // Whoever books at night hears of it in the morning.
   if (isNight(new Date(now))) return;
+  // An appointment that two colleagues have booked is one for its customer.
+  const told = new Set<string>();
   for (const event of eventsBetween(context, now, now + AHEAD)) {
     const start = timeOf(event.startTime);
     // Skip events that are cancelled, completed or have begun.
     if (isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED" || start <= now) continue;
+    const { customerId, customerEmail, customerPhone } = event;
+    const key = [customerId, customerEmail, customerPhone, start, calledService(context, event)].join("|");
     const isFirst = () => {
       const due = dueReminders(context, event, now);
       for (const reminder of due) noteSent(context, event, reminder);
-      return due.length > 0;
+      const isTold = told.has(key);
+      told.add(key);
+      return due.length > 0 && !isTold;
     };
     if (dueReminders(context, event, now).length)
       await orLater(context, event, tellCustomer(context, event, "reminder", isFirst));
@@ -151,25 +158,60 @@ function firstDay(context: Context, event: EventJson): EventJson {
   return (event.recurrenceRule && eventsBetween(context, start, start + 1).find(isOwn)) || event;
 }
 
+/** So long after a change it is settled: who moves an appointment by deleting it has booked the new one. */
+const SETTLED = 5 * MINUTE;
+/** Who comes so soon hears of a change at once. */
+const SOON = 60 * MINUTE;
+
+/** Whether the staff put right what it had just typed, of which nobody has written to the customer: he may be a stranger to it. */
+function isSlip(context: Context, known: EventJson): boolean {
+  const { id, userId, seriesId = "", updatedAt } = known;
+  // A day of a series gets a record of its own only when it is changed.
+  const { createdAt } = events(context).find(seriesId) ?? known;
+  return (
+    Boolean(userId) &&
+    timeOf(updatedAt) - timeOf(createdAt) < 2 * SETTLED &&
+    !context.records(MessageSchema).exists({ match: { documentId: id } })
+  );
+}
+
+/** The appointment that the customer has instead of one that has ended: its twin at the same time, or what was booked in its place. */
+function insteadOf(context: Context, known: EventJson, now: number): EventJson | undefined {
+  const { id, customerId, recurrenceRule } = known;
+  if (recurrenceRule || !customerId) return undefined;
+  const start = timeOf(known.startTime);
+  const isComing = (event: EventJson) =>
+    event.id !== id && event.customerId === customerId && !isCancelled(event) && timeOf(event.startTime) > now;
+  const since = new Date(timeOf(known.updatedAt) - SETTLED).toISOString();
+  const isNew = { fieldName: "createdAt", operator: "GTE", value: since } as const;
+  const booked = events(context).list({ match: { customerId }, conditions: [isNew] });
+  const service = calledService(context, known);
+  return (
+    eventsBetween(context, start, start + 1).find((event) => timeOf(event.startTime) === start && isComing(event)) ??
+    booked.find((event) => !event.seriesId && isComing(event) && calledService(context, event) === service)
+  );
+}
+
 /** Tells customers whose appointment was moved or cancelled. */
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
-    const event = events(context).find(known.id!);
-    const isOff = !event || isCancelled(event) || !isSameCustomer(known, event);
-    const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
+    const start = timeOf(known.startTime);
+    if (now - timeOf(known.updatedAt) < SETTLED && start - now > SOON) continue;
+    const own = events(context).find(known.id!);
+    const hasEnded = !own || isCancelled(own) || !isSameCustomer(known, own);
+    const event = hasEnded ? insteadOf(context, known, now) : own;
+    const isMoved = event && timeOf(event.startTime) !== start;
     const isFirst = () => {
       // The message names the new time, so reminders due now count as sent.
       const day = isMoved && firstDay(context, event);
       if (day) for (const reminder of dueReminders(context, day, now)) noteSent(context, day, reminder);
-      if (event && isCancelled(event)) forgetSent(context, event);
+      if (own && isCancelled(own)) forgetSent(context, own);
       return endNotice(context, known);
     };
+    const told = event ?? known;
     // The event was moved back, or is over: nothing to tell.
-    if (!(isOff || isMoved) || timeOf((isOff ? known : event).startTime) <= now) isFirst();
-    else {
-      const told = isOff ? known : event;
-      await orLater(context, told, tellCustomer(context, told, isOff ? "cancelled" : "moved", isFirst));
-    }
+    if ((event && !isMoved) || timeOf(told.startTime) <= now || isSlip(context, known)) isFirst();
+    else await orLater(context, told, tellCustomer(context, told, event ? "moved" : "cancelled", isFirst));
   }
 }
 

@@ -28,6 +28,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
+const later = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * 60_000);
+
 it("reminds a customer whose e-mail was registered after he had booked", async () => {
   const company = new Context(store, { orgId: "mercado" });
   company.records(OrgSchema, "").create({ name: "Mercado" }, "mercado");
@@ -123,9 +125,13 @@ it("tells a customer once that his time was moved or cancelled by the company", 
   const move = (hours: number) =>
     changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(hours), endTime: stamp(hours + 1) }));
   const tell = async () => {
-    for (let i = 0; i < 2; i++) await tellChanges(company);
+    for (let i = 0; i < 2; i++) {
+      later(5);
+      await tellChanges(company);
+    }
     return subjects().length;
   };
+  later(20);
   move(100);
   move(110);
   expect(await tell()).toBe(1);
@@ -221,6 +227,7 @@ it("tells whoever has lost his time to somebody else, and reminds the new custom
     ...customer("nina"),
   });
   const minute = async () => {
+    later(5);
     await tellChanges(company);
     await remindCustomers(company);
   };
@@ -253,9 +260,11 @@ it("a series that ends is told to whoever has one of its days, too, and its move
   });
   const told = (name: string) => mailsTo(store, `${name}@abre.example`).length;
   const minute = async () => {
+    later(5);
     await tellChanges(company);
     await remindCustomers(company);
   };
+  later(20);
   changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(32), endTime: stamp(33) }));
   await minute();
   expect(told("olga")).toBe(1);
@@ -264,7 +273,39 @@ it("a series that ends is told to whoever has one of its days, too, and its move
   );
   changeEvent(company, second!.id!, (stored) => ({ ...stored, ...customer("ivo") }));
   await minute();
+  later(20);
   cancelSeries(company, getEvent(company, event!.id!), "Professora doente");
   await minute();
   expect([told("olga"), told("ivo")]).toEqual([3, 1]);
+});
+
+it("says nothing of a twin that is deleted or a customer chosen by mistake, and calls what is booked anew a move", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  const people = company.records(PersonSchema);
+  const start = Date.now() + 20 * 3_600_000;
+  const at = (hours: number) => new Date(start + hours * 3_600_000).toISOString();
+  const reserve = (customerId: string, hours: number) => {
+    const event = { title: "Banho", scheduleId: "salas", customerId, startTime: at(hours) };
+    return book(company, { ...event, reminders: [{ minutesBefore: 1440 }] }, { ignoreConflicts: true }).event!.id!;
+  };
+  const told = async () => {
+    later(6);
+    await tellChanges(company);
+    await remindCustomers(company);
+    return ["twin", "wrong", "anew"].map((id) =>
+      mailsTo(store, `${id}@x.example`).map(({ subject }) => /cancelado|mudou/.exec(subject)?.[0] ?? "lembrete"),
+    );
+  };
+  for (const id of ["twin", "wrong", "right", "anew"])
+    people.create({ name: id, contacts: [{ email: `${id}@x.example` }] }, id);
+  const twins = [reserve("twin", 0), reserve("twin", 0)];
+  const [slip, old] = [reserve("wrong", 30), reserve("anew", 40)];
+  changeEvent(company, slip, (stored) => ({ ...stored, customerId: "right" }));
+  expect(await told()).toEqual([["lembrete"], [], []]);
+  later(20);
+  deleteEvent(company, twins[1]!);
+  deleteEvent(company, old);
+  later(2);
+  reserve("anew", 50);
+  expect(await told()).toEqual([["lembrete"], [], ["mudou"]]);
 });

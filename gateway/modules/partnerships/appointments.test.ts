@@ -103,6 +103,8 @@ class Clinic {
       ...more,
     };
     this.series = (await this.call<{ event: EventJson }>("POST", "/agenda/events", { event })).event;
+    // What is put right at once was a slip.
+    vi.setSystemTime(Date.now() + 20 * 60_000);
     return this;
   }
   async days(from = "01-01", to = "03-01"): Promise<EventJson[]> {
@@ -150,6 +152,7 @@ class Clinic {
   }
   async told(email = this.nair.email): Promise<string[]> {
     const staff = world.as("loja.admin");
+    vi.setSystemTime(Date.now() + 5 * 60_000);
     await tellChanges(staff);
     await remindCustomers(staff);
     return mailsTo(world.store, email).map(({ subject }) => subject);
@@ -481,6 +484,7 @@ it("of two authorizations for one day the last one ends it, also when it is dele
     return id;
   };
   const [first, second] = [await authorize(), await authorize()];
+  vi.setSystemTime(Date.now() + 20 * 60_000);
   await clinic.call("POST", `/pedidos/${first}/cancel`, { reason: "Engano" });
   expect(await clinic.days()).toHaveLength(1);
   await clinic.call("DELETE", `/pedidos/${second}`);

@@ -32,9 +32,10 @@ export function noteChange(context: Context, event: EventJson): void {
   const { id = "", startTime, customerEmail, customerPhone } = before;
   const isOfInterest = (customerEmail || customerPhone) && !isCancelled(before) && timeOf(startTime) > Date.now();
   if (caller.user && isOfInterest && !store.get(KNOWN, orgId, id))
-    store.put(KNOWN, orgId, { id, data: before as JsonObject });
+    store.put(KNOWN, orgId, { id, data: { ...before, updatedAt: new Date().toISOString() } as JsonObject });
 }
 
+/** The appointments as their customers know them; `updatedAt` is when they were changed. */
 export const changesToTell = ({ store, orgId }: Context): EventJson[] =>
   store.list(KNOWN, orgId).map(({ id, data }) => ({ ...(data as EventJson), id }));
 
