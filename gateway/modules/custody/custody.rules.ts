@@ -310,21 +310,48 @@ function followSeparation(context: Context, merged: PedidoJson, parts: readonly 
         custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
 }
 
-/** A sale that is copied for the same customer lends again what he has given back, and not what he still has. */
+const piecesIn = (held: readonly CustodiaJson[]): number =>
+  round(
+    held.reduce((all, { quantidade = 1 }) => all + Number(quantidade), 0),
+    4,
+  );
+
+/**
+ * A sale that is copied lends again what the customer has given back, and not what he still has. A rental is copied to go on with what he still
+ * has.
+ */
 function withoutHeld(context: Context, order: PedidoJson): PedidoJson {
   if (order.tipo === CONTRACT || !lends(order)) return order;
   const produtos = order.produtos!.flatMap((line) => {
-    if (!line.comodato) return line;
-    const held = custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } });
-    const quantidade = round(
-      held.reduce((left, piece) => left - Number(piece.quantidade ?? 1), Number(line.quantidade ?? 1)),
-      4,
-    );
+    if (!isLent(line)) return line;
+    const held = piecesIn(custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } }));
+    if (line.locacao)
+      return { ...line, ...(held && { quantidade: held }), prorrogaItemId: held ? lineOf(line) : undefined };
+    const quantidade = round(Number(line.quantidade ?? 1) - held, 4);
     return quantidade > 0 ? { ...line, quantidade } : [];
   });
   // Who copies a document that only lends means to lend more.
   return produtos.length || order.servicos?.length ? { ...order, produtos } : order;
 }
+
+/** What is rented for longer is with the customer once: its earlier rental ends with the sale of the next one. */
+function endProlonged(context: Context, order: PedidoJson): void {
+  for (const { prorrogaItemId: itemId, produtoId, quantidade } of order.produtos ?? []) {
+    if (!itemId) continue;
+    let left = Number(quantidade ?? 1);
+    const match = { itemId, produtoId, clienteId: order.pessoa?.id, status: ACTIVE };
+    for (const custody of custodies(context).list({ match })) {
+      // A unit with a number of its own was chosen anew.
+      if (left <= 0 || custody.serialId) continue;
+      const ended = apart(context, custody, Math.min(left, Number(custody.quantidade ?? 1)));
+      bringBack(context, ended);
+      end(context, ended, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: `Continua em ${documentLabel(order)}` });
+      left -= Number(ended.quantidade ?? 1);
+    }
+  }
+}
+
+const isSold = (order?: PedidoJson): boolean => order?.situacao === "FECHADO";
 
 joinSales("custody", {
   merged: followMerge,
@@ -332,6 +359,7 @@ joinSales("custody", {
   copy: withoutHeld,
   changed: (context, order, before) => {
     if (!before && lends(order)) fromContract(context, order);
+    if (isSold(order) && !isSold(before)) endProlonged(context, order);
   },
   goods: (context, order, before) => {
     if (!lends(order) && !lends(before)) return undefined;

@@ -620,3 +620,38 @@ it("a drill that was rented out at the counter and never came back stands in the
     expect.stringMatching(/^Alugado há mais de 30 dias e não devolvido: Serra com Sumido \(\d\d\/\d\d\)$/),
   ]);
 });
+
+it("a rental that is copied to go on lends the pieces once, and those that the customer had given back aren't among them", async () => {
+  const pix = { id: "pix-aluguel", nome: "Pix", tipoPagamento: "PIX", avista: true };
+  ana.records(PaymentMethodSchema).create(pix, pix.id);
+  ana.records(ProdutoSchema).create({ nome: "Escora", un: "UN", valorUnitario: 20, situacao: "ATIVO" }, "escora");
+  const stock = () => Number(ana.records(ProdutoSchema).get("escora").quantidadeEstoqueTotal ?? 0);
+  const sell = async ({ id, valorTotal }: PedidoJson) => {
+    const payments = [{ formaPagamentoId: pix.id, valorPago: valorTotal }];
+    return post(`/pedidos/${id}/payments`, { payments });
+  };
+  const held = () =>
+    ana.records(CustodiaSchema).list({ match: { produtoId: "escora", status: "CUSTODIA_STATUS_ATIVA" } });
+  const produtos = [{ produtoId: "escora", quantidade: 5, locacao: true }];
+  const pessoa = { id: "cafe", nome: "Café da Esquina" };
+  const { pedido: june } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos },
+  });
+  await sell(june);
+  const [first, second] = held();
+  for (const { id } of [first!, second!]) await post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect([stock(), held().length]).toEqual([-3, 3]);
+
+  const { pedido: july } = await post<{ pedido: PedidoJson }>(`/pedidos/${june.id}/clone`);
+  await sell(july);
+  expect([july.valorTotal, stock(), held().length]).toEqual([60, -3, 3]);
+
+  // The copy may be for somebody else: then the pieces stay with whom they are.
+  const { pedido: other } = await post<{ pedido: PedidoJson }>(`/pedidos/${july.id}/clone`);
+  const { id = "" } = ana.records(PersonSchema).create({ name: "Vizinho da obra" });
+  const { pedido: changed } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${other.id}`, {
+    pedido: { pessoa: { id, nome: "Vizinho da obra" } },
+  });
+  await sell(changed);
+  expect([stock(), held().length]).toEqual([-6, 6]);
+});

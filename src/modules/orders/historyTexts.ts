@@ -96,6 +96,7 @@ export const historyTexts: Record<string, string> = {
   compostoId: "",
   variationProductId: "",
   pedidoProdutoId: "",
+  prorrogaItemId: "",
   skipStockDecrease: "",
   descontoRegras: "",
   precoPromocionalAplicado: "",
