@@ -842,6 +842,17 @@ it("boletos are recognised though the bank has kept its fee, whether they were p
   expect([debts.map(isPaid), bank.balance()]).toEqual([[false, false], 1810_00]);
 });
 
+it("boletos of the system in which the company worked before are credited less a fee as well", async () => {
+  const bank = makeBank();
+  const importadaEm = startOf(ago(5));
+  const debts = [99.9, 241.45].map((valor) =>
+    owe("rec", `Empório ${valor}`, valor, { importadaEm, vencimento: startOf(ago(1)) }),
+  );
+  await bank.says([0, 97.4, "LIQ COBRANCA SIMPLES"]);
+  expect(await launched(bank, 97.4)).toMatch(/99,90 faltam em .+ 2,50 não vieram/);
+  expect([await launched(bank, 97.4, "SIM"), debts.map(isPaid)]).toEqual(["done", [true, false]]);
+});
+
 it("credit for returned goods that a customer gets in money is worth nothing more", async () => {
   const bank = makeBank();
   const pessoa = ana.records(PersonSchema).create({ name: "Ludmila Sá Couto" });

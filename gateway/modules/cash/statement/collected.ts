@@ -9,7 +9,7 @@ import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/m
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
-import { broughtDebt, titles } from "../../titles/shared/titles.ts";
+import { broughtDebt, ownDebt, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { BANK_FEES, INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts";
@@ -60,12 +60,17 @@ export const ofBroughtDebts: Recogniser = (asked) => {
 /** Boletos are still paid so many days after they were due. */
 const LATE_DAYS = 60;
 
-/** Such debts that are due around the line's day, the nearest first. */
-function dueAround({ context, line }: Asked, match: Record<string, string>): readonly Invoice[] {
+/**
+ * Debts with boletos that are due around the line's day, the nearest first. A list from another system mostly doesn't say which of them have one.
+ */
+function openSlips({ context, line }: Asked): readonly Invoice[] {
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(line.data));
-  return openInvoices(context, line, match, [LATE_DAYS, NEAR.title]).toSorted(
-    (one, other) => apart(one) - apart(other),
-  );
+  const days = [LATE_DAYS, NEAR.title] as const;
+  const brought = openInvoices(context, line, { tipo: "rec" }, days, [ownDebt, broughtDebt]);
+  return [
+    ...openInvoices(context, line, { tipo: "rec", tipoPagamento: "BOLETO" }, days),
+    ...brought.filter(({ title }) => !title?.tipoPagamento),
+  ].toSorted((one, other) => apart(one) - apart(other));
 }
 
 /** Those that come to the line: all of a day, or of an account of the chart on it, or else some of the nearest. */
@@ -77,8 +82,6 @@ function paidIn({ paid }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const whole = keys.flatMap((key) => [...Map.groupBy(open, key).values()]).find((own) => owedIn(own) === paid);
   return whole ?? fewestTo(paid, open, owedOf);
 }
-
-const OPEN_SLIPS = { tipo: "rec", tipoPagamento: "BOLETO" };
 
 interface Slip {
   id: string;
@@ -214,7 +217,7 @@ function bookedLate(asked: Asked): SameMoney | undefined {
     .filter((one) => moreThan(one) > 0 && moreThan(one) <= percentOf(paid, MOST_INTEREST) && wasLate(one))
     .toSorted((one, other) => moreThan(one) - moreThan(other));
   const [booked] = late?.paid() ?? [];
-  if (!late || !booked || dueAround(asked, OPEN_SLIPS).some(({ owed }) => owed === paid)) return undefined;
+  if (!late || !booked || openSlips(asked).some(({ owed }) => owed === paid)) return undefined;
   const charges = moreThan(late);
   return {
     question:
@@ -247,7 +250,7 @@ export const ofBoletos: Recogniser = (asked) => {
       about: [],
       agree: readFirst,
     };
-  const around = dueAround(asked, OPEN_SLIPS);
+  const around = openSlips(asked);
   // Where the bank tells who has paid, it is nobody else's.
   const named = new Set(asked.accounts.flat().map(idOf));
   const own = around.filter((one) => named.has(idOf(one)));
