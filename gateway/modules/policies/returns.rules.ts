@@ -13,7 +13,7 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
-import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, proportion, round, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import { isLent } from "../../../src/modules/orders/shared/lent.ts";
@@ -383,27 +383,29 @@ const documentOf = (record: DevolucaoJson): StockDocument => ({
   pessoaNome: record.pessoa?.nome,
 });
 
-/** Stock entries of the returned goods, to the places from which they were taken. Goods that never left stay. */
+/** Stock entries of the returned goods, to the places from which they were taken. Goods that never left stay, and lost ones don't come. */
 function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
+    const quantidade = round(Number(item.quantidade) - Number(item.quantidadePerdida ?? 0), 6);
+    if (quantidade <= 0) return [];
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
     // What another system had sold, or the customer had on consignment, was gone before its sale: it comes in like goods without one.
     const wasGone = line?.skipStockDecrease && !isLent(line);
     if (order && line && wasGone && awaitsDelivery(context, order, line)) return [];
     if (!order || !line || wasGone) {
-      const { id = "", produtoId, variationProductId, quantidade } = item;
+      const { id = "", produtoId, variationProductId } = item;
       return produtoId
         ? inParts(context, documentOf(record), {
             lineId: id,
             produtoId,
             variationProductId: variationProductId || undefined,
-            quantidade: Number(quantidade),
+            quantidade,
           })
         : [];
     }
     if (!line.stockDecreaseApplied) return [];
-    return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({
+    return partsBack(context, order, line, quantidade).map((part) => ({
       ...part,
       lineId: `${item.id}/${part.lineId}`,
       // Returning the whole line includes all its serial numbers.
@@ -679,6 +681,15 @@ rule(
       demandSeenValue(context, record, valorVisto, clienteVisto);
       const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
       if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
+      const mixed = record.produtos.find(
+        ({ serialIds, quantidade, quantidadePerdida }) =>
+          serialIds?.length && quantidadePerdida && quantidadePerdida < Number(quantidade),
+      );
+      if (mixed)
+        throw invalid(
+          `Faça outra devolução para as peças de "${mixed.produtoNome}" que não voltam ao estoque.`,
+          "devolucao.produtos",
+        );
       demandSale(context, record);
       takeIn(context, record, countedBefore);
       if (record.vendaId) {

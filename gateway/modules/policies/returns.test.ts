@@ -1062,3 +1062,16 @@ it("what lay in the shop when it was counted is not in stock twice once its retu
   await back(`/${devolucaoId}/cancela`, { motivo: "Fica com elas" });
   expect(stockOf("cadeira")).toBe(7);
 });
+
+it("what was missing or broken is refunded, and neither comes into stock nor is sold once more", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 50, situacao: "ATIVO" }, "vaso");
+  moveStock(ana, { origem: "MANUAL", origemId: "vasos" }, [{ lineId: "1", produtoId: "vaso", quantidade: 3 }]);
+  const pedidoId = await sale([{ id: "l", produtoId: "vaso", quantidade: 3 }]);
+  const made = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: "l", quantidade: 3 }] });
+  const produtos = made.produtos!.map((item) => ({ ...item, quantidadePerdida: 2 }));
+  await shop.call(ana, "PUT", `/devolucao/${made.id}`, { devolucao: { ...made, produtos } });
+  expect((await back(`/${made.id}/finaliza`, { devolverDinheiro: true })).valorDinheiro).toBe(150);
+  expect(stockOf("vaso")).toBe(1);
+  await back(`/${made.id}/cancela`, { motivo: "Fica com eles" });
+  expect(stockOf("vaso")).toBe(0);
+});

@@ -1,23 +1,12 @@
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isStanding, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
-import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
-import { tellLosses } from "./shared/losses.ts";
+import { costOf, tellLosses } from "./shared/losses.ts";
 
 /** Sources of goods that leave without somebody who gets or uses them. */
 const WRITTEN_OFF = ["AJUSTE", "MANUAL", "VENCIMENTO", "CORRECAO"];
-
-/** Nothing is sold for so many times its cost. */
-const UNLIKELY = 10;
-/** An entry at next to nothing makes goods cheap for as long as it stands, and many shops enter no costs: then it is half of the price. */
-export function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
-  const { custoMedio = 0, precoCusto = 0, valorUnitario = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
-  const cost = Math.max(custoUnitario, custoMedio, precoCusto);
-  return cost * UNLIKELY < valorUnitario ? valorUnitario / 2 : cost;
-}
 
 /**
  * Who counts one shelf too low and the next one too high on the same day has lost nothing, nor has who puts his own count right, or carries

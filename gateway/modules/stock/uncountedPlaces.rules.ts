@@ -14,7 +14,7 @@ import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { isUntold } from "../../core/notifications.ts";
 import { ASKED_FOR_DAYS, joinWeek, questionsAbout } from "../../core/weekWord.ts";
-import { costOf } from "./losses.rules.ts";
+import { costOf } from "./shared/losses.ts";
 
 const permission = "vendas.pedido.estorno";
 const KNOWN = "gateway.UncountedPlaces";

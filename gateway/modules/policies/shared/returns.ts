@@ -562,6 +562,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
       id: item.id && item.id.length > 8 ? item.id : newId(),
       createdAt: item.createdAt || now,
       updatedAt: now,
+      quantidadePerdida: Math.min(Number(item.quantidadePerdida ?? 0), Number(item.quantidade ?? 0)),
     };
     if (left) return withBarcode(context, itemOfSale(left, base));
     demandPrice(context, item);

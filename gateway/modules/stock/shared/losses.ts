@@ -2,6 +2,7 @@
  * What leaves without a buyer is missed by no count: whoever writes goods off could take them home. So the word of the week names
  * who has written off how much in a month, unless that goes on as it was told.
  */
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
@@ -21,6 +22,15 @@ const DAYS = 28;
 /** Each shop breaks something in a month. */
 const WORTH_A_LINE = 100_00;
 const TOLD = "gateway.Losses";
+
+/** Nothing is sold for so many times its cost. */
+const UNLIKELY = 10;
+/** An entry at next to nothing makes goods cheap for as long as it stands, and many shops enter no costs: then it is half of the price. */
+export function costOf(context: Context, produtoId = "", custoUnitario = 0): number {
+  const { custoMedio = 0, precoCusto = 0, valorUnitario = 0 } = context.records(ProdutoSchema).find(produtoId) ?? {};
+  const cost = Math.max(custoUnitario, custoMedio, precoCusto);
+  return cost * UNLIKELY < valorUnitario ? valorUnitario / 2 : cost;
+}
 
 /** `lossesIn` answers what was written off between two moments. `what`: "Perdas, quebras e contagens a menos em 28 dias". */
 export function tellLosses(what: string, lossesIn: (context: Context, from: string, until: string) => Loss[]): void {

@@ -8,7 +8,7 @@ import { isForeign } from "../../../core/money/currencies.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
-import { documentLabel } from "./documentTypes.ts";
+import { documentLabel, isFromStore } from "./documentTypes.ts";
 import { broughtPayments, mergedParts } from "./merge.ts";
 import { sentNotesOn, waitingText } from "./notes.ts";
 import { isEffective, keptCents } from "./totals.ts";
@@ -90,12 +90,18 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
   return isCard(tipoPagamento) ? "cancele também na maquininha" : "devolva ao cliente";
 }
 
+/** Cancelled because something is missing on the shelf, the store would sell it once more. */
+const missingInStore = (order: PedidoJson): string[] =>
+  isFromStore(order) && order.situacao === "FECHADO" && order.produtos?.length
+    ? ['Faltou algum item, ou está danificado? Volte e use "Gerar devolução", para a loja não o vender de novo.']
+    : [];
+
 /** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
   if (waiting) return [waiting];
   const parts = mergedParts(order);
-  if (!parts.length) return givenBack(order);
+  if (!parts.length) return [...givenBack(order), ...missingInStore(order)];
   const brought = broughtPayments(order);
   const labels = new Intl.ListFormat("pt-BR").format(parts.map((part) => documentLabel(part)));
   return [
