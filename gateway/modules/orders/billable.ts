@@ -7,6 +7,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { countsFromDue } from "../../../src/modules/orders/shared/billingDays.ts";
+import { billedAddress } from "../../../src/modules/people/shared/billedAddress.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { takenOver } from "../contracts/shared/merged.ts";
@@ -198,11 +199,11 @@ export function addressesOf(context: Context, plan: BillingPlanJson, document: B
   const contacts = ((payer && context.records(PersonSchema).find(payer)) as PersonJson | undefined)?.contacts ?? [];
   const isMail = canal === "CANAL_EMAIL";
   const known = (list: typeof contacts) => list.map(({ email, phone }) => (isMail ? email : phone) ?? "");
+  const member = isMail ? "email" : "phone";
   const isReseller = plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR";
-  const noted = isReseller ? "" : isMail ? document.email : document.phone;
+  const noted = isReseller ? "" : document[member];
   // A debt names no address: it goes where the person gets boletos.
-  const billed = contacts.toSorted((a, b) => Number(b.receivesBilling ?? false) - Number(a.receivesBilling ?? false));
-  const own = addressNow(context, payer, isMail ? "email" : "phone", noted) || known(billed).find(Boolean) || "";
+  const own = addressNow(context, payer, member, noted) || billedAddress(contacts, member);
   const wanted = {
     DESTINATARIO_TODOS_CONTATOS: [own, ...known(contacts)],
     DESTINATARIO_CONTATOS_COBRANCA: known(contacts.filter(({ receivesBilling }) => receivesBilling)),

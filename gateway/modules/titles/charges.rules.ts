@@ -13,6 +13,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { billedAddress } from "../../../src/modules/people/shared/billedAddress.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
@@ -156,9 +157,7 @@ function parcelOf(
 ): Parcel {
   const contacts = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.contacts) || [];
   const isMail = channel === "CHANNEL_EMAIL";
-  const own = isMail
-    ? contacts.find((contact) => contact.email)?.email
-    : contacts.find((contact) => contact.phone)?.phone;
+  const own = billedAddress(contacts, isMail ? "email" : "phone");
   const to = isMail ? email || typed?.email || own : typed?.telefone || own;
   return { title, name: typed?.nome || title.pessoaNome || "", to: to?.trim() ?? "" };
 }

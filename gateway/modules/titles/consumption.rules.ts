@@ -9,6 +9,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
+import { billedAddress } from "../../../src/modules/people/shared/billedAddress.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
@@ -30,14 +31,13 @@ function addressesOf(
   { pessoaId = "", envioConsumoEmail, envioConsumoWhatsapp }: ConvenioJson,
 ): { channel: ChannelJson; to: string }[] {
   const contacts = context.records(PersonSchema).find(pessoaId)?.contacts ?? [];
-  const sorted = contacts.toSorted((a, b) => Number(b.receivesBilling ?? false) - Number(a.receivesBilling ?? false));
-  const email = envioConsumoEmail && sorted.find((contact) => contact.email)?.email;
+  const email = envioConsumoEmail && billedAddress(contacts, "email");
   const isConnected = () =>
     context
       .records(IntegrationSchema)
       .list()
       .some((account) => account.channel === "CHANNEL_WHATSAPP" && isWorking(account));
-  const phone = envioConsumoWhatsapp && isConnected() && sorted.find((contact) => contact.phone)?.phone;
+  const phone = envioConsumoWhatsapp && isConnected() && billedAddress(contacts, "phone");
   return [
     ...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []),
     ...(phone ? [{ channel: "CHANNEL_WHATSAPP", to: phone } as const] : []),

@@ -470,6 +470,14 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   expect(await call(new Context(store), "GET", `/public/cobranca/${old}`)).toMatchObject({ situacao: "SUBSTITUIDO" });
 });
 
+it("charges by hand, too, whom the customer has named for it", async () => {
+  const contacts = [{ email: "compras@x.example" }, { email: "contas@x.example", receivesBilling: true }];
+  const firm = admin.records(PersonSchema).create({ name: "Firma", contacts });
+  const { id } = await create({ pessoaId: firm.id, pessoaNome: "Firma" });
+  await send("/contas/send-payment-link", { ids: [id], channel: "email" });
+  expect(contacts.map(({ email }) => mailsTo(store, email).length)).toEqual([0, 1]);
+});
+
 it("keeps what is paid while hundreds of links are on their way, and asks for it no more", async () => {
   const { id: pessoaId } = newPerson("Hugo", "hugo@x.example");
   const list = makeTitles(

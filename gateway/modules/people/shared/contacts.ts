@@ -5,6 +5,7 @@
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
+import { billedAddress } from "../../../../src/modules/people/shared/billedAddress.ts";
 import { Context, isPortalAuthor } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -18,10 +19,7 @@ export function greetingName({ name = "", cpfCnpj = "", contacts = [] }: PersonJ
 }
 
 /** Where a person gets boletos and charges: the e-mail address for them, else the first one. */
-export function billingMail({ contacts = [] }: PersonJson = {}): string {
-  const reached = contacts.filter(({ email }) => email?.trim());
-  return (reached.find(({ receivesBilling }) => receivesBilling) ?? reached[0])?.email?.trim() ?? "";
-}
+export const billingMail = ({ contacts }: PersonJson = {}): string => billedAddress(contacts, "email");
 
 /** Members with confirmations, which are valid for one address only. */
 export const proofsOf = {

@@ -26,6 +26,7 @@ import { type ErrorRecord, errorRecord, logged } from "@/core/services/errors";
 import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { CallOptions } from "@/core/services/ServiceTransport";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
+import { billedAddress } from "@/modules/people/shared/billedAddress";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { isRecurring } from "./cells";
 import { titleFields } from "./fields";
@@ -475,10 +476,12 @@ export class ContaService extends BaseCrudService<ContasJson> {
     const titles = (await this.crudListByIds(ids)) ?? [];
     const personIds = [...new Set(titles.flatMap(({ pessoaId }) => pessoaId || []))];
     const people = personIds.length ? await new PersonService().crudListByIds(personIds) : [];
-    const contacts = new Map(people.map(({ id, contacts: [first] = [] }) => [id, first]));
+    const contacts = new Map(people.map((person) => [person.id, person.contacts]));
     return titles.map(
       ({ id = "", numDocumento, parcela, situacao, descricao, divida, valor, checkoutUrl, pessoaId, pessoaNome }) => {
-        const contact = contacts.get(pessoaId);
+        const [email, telefone] = (["email", "phone"] as const).map((member) =>
+          billedAddress(contacts.get(pessoaId), member),
+        );
         return {
           id,
           numero: numDocumento || parcela || "",
@@ -487,7 +490,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
           valorTotal: Number(divida || valor || 0),
           checkoutUrl,
           transactionsOnline: { checkoutUrl },
-          pessoa: { id: pessoaId, nome: pessoaNome ?? "", email: contact?.email ?? "", telefone: contact?.phone ?? "" },
+          pessoa: { id: pessoaId, nome: pessoaNome ?? "", email, telefone },
         };
       },
     );
