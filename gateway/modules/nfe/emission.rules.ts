@@ -14,6 +14,7 @@ import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote, refreshed } from "./shared/emission.ts";
 import { xmlOf } from "./shared/noteXml.ts";
+import { besideExits } from "./exitsBefore.ts";
 import { priced } from "./items.ts";
 import { typedMembers } from "./typedMembers.ts";
 import { ordersOf } from "./shared/noteSales.ts";
@@ -105,12 +106,14 @@ function demandSaleBehind(context: Context, tipo: OwnNote, note: NfeJson): void 
 }
 
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
-  rule(method.emitir, async ({ id, nota, idempotencyKey, ...seen }, context) => {
+  rule(method.emitir, async ({ id, nota, idempotencyKey, sameGoods, ...seen }, context) => {
     // The path requires an id, but a note sent as a whole has none yet.
     const draft = nota && draftOf(context, nota);
     demandSaleBehind(context, tipo, draft ?? noteOf(context, id, tipo));
     const stored = draft ? madeOnce(context, tipo, draft, idempotencyKey) : noteOf(context, id, tipo);
     demandSeenNote(context, stored, seen);
+    // Other programs, which show no note before, can't answer either.
+    if (seen.totalVisto !== undefined) besideExits(context, noteOf(context, stored.id, tipo), sameGoods);
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {

@@ -17,6 +17,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -30,6 +31,7 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { remember, sefaz } from "./shared/authority.ts";
 import { beforeCancellingNote, settleCancellations } from "./shared/cancellation.ts";
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
@@ -183,6 +185,21 @@ describe("issuing", () => {
     expect([total, await change({ cfop: "5152" }), await change({ cfop: "5152", valorUnitario: 45 })]).toEqual([
       90, 14, 90,
     ]);
+  });
+
+  it("lets goods leave once that somebody had taken out of stock by hand", async () => {
+    const context = admin();
+    const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", ncm: "69139000" });
+    const exit = context.records(StockMovementSchema).create({ type: "OUTPUT", situacao: "FINALIZADA" }).id!;
+    const document = { origem: "MANUAL", origemId: exit, referencia: "Saída nº 4" } as const;
+    moveStock(context, document, [{ lineId: "1", produtoId, quantidade: -2 }]);
+    const issue = async (id: string, more = {}) =>
+      outcome(ask("POST", `/nfe/${id}/emitir`, { totalVisto: 100, ...more }));
+    const [id, other] = [await typed("nfe", { produtoId }), await typed("nfe", { produtoId })];
+    expect(await issue(id)).toContain("JA_MOVIDO: Estas mercadorias já saíram do estoque pela saída nº 4, de");
+    const left = () => context.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal;
+    expect([await issue(id, { sameGoods: true }), left()]).toEqual(["done", -2]);
+    expect([await issue(other), left()]).toEqual(["done", -4]);
   });
 
   it("is refused as a complement of nothing", async () => {

@@ -210,7 +210,11 @@ rule(
         inputs,
         // Pieces that are made at once cost what they cost in an order.
         extraCosts: [
-          ...standardCosts(context, madeProduct(context, order.productId), plannedQuantity),
+          ...standardCosts(
+            context,
+            madeProduct(context, order.productId, { withInputs: Boolean(inputs?.length) }),
+            plannedQuantity,
+          ),
           ...(order.extraCosts ?? []).map((cost) => ({ ...cost, id: cost.id || newId() })),
         ],
         plannedQuantity,

@@ -636,6 +636,14 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
   // With 0.25 for the label of each jar, as in any order.
   expect(made).toMatchObject({ status: "FINISHED", producedQuantity: 10, totalCost: 87.5, unitCost: 8.75 });
   expect(stockOf(jam)).toBe(10);
+  // What has no recipe is made of what somebody says.
+  const gift = product({ nome: "Brinde" });
+  const inputs = [
+    { productId: parts.glass.id, requiredQuantity: 1 },
+    { productId: parts.sugar.id, requiredQuantity: 0.5 },
+  ];
+  await ask("POST", "/production/quick", { productId: gift.id, quantity: 2, inputs });
+  expect([stockOf(gift), stockOf(parts.glass), stockOf(parts.sugar)]).toEqual([2, 88, 96]);
 });
 
 it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {

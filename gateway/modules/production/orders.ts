@@ -112,7 +112,7 @@ export function settledInputs(
     // If another product replaces an input that was used already, the used quantity keeps a row of its own.
     const isOther = Boolean(same?.consumedQuantity) && same!.productId !== productId;
     const known = isOther ? undefined : same;
-    const id = isOther ? newId() : (input.id ?? newId());
+    const id = (!isOther && input.id) || newId();
     const part = products.find(productId);
     if (!part && !known) throw invalid(`O insumo ${input.productName ?? ""} não está no cadastro.`, "inputs");
     if (productId === product.id) throw invalid(`${product.nome} não pode ser insumo dele mesmo.`, "inputs");

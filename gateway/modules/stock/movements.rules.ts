@@ -12,7 +12,7 @@ import {
 } from "#schema/stockmovement/stock_movement_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork, demandSeen, writersOf } from "../../core/colleagues.ts";
@@ -54,6 +54,7 @@ import {
   type StockLine,
 } from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
+import { isSameGoods, movedBy } from "./shared/sameGoods.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -357,6 +358,31 @@ function reopen(context: Context, movement: StockMovementJson): void {
   movements(context).update(movement.id!, { ...rest, parcelas: numbered(rest.parcelas), situacao: "PENDENTE" });
 }
 
+const lineOf = ({ id = "", produtoId = "", variationProductId, quantidade = 0 }: ItemJson): StockLine => ({
+  ...{ lineId: id, produtoId, variationProductId, quantidade },
+});
+
+/** Refuses what a note, or a colleague today, has moved already. */
+function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?: boolean): void {
+  if (isSame === false) return;
+  const { id = "", type, pessoa, produtos = [], userId } = movement;
+  const isExit = type === "OUTPUT";
+  const document = { origemId: id, pessoaId: pessoa?.id };
+  const lines = produtos.map(lineOf).map((line) => (isExit ? { ...line, quantidade: -line.quantidade } : line));
+  const isOfColleague = (other: string) => {
+    const { userId: writer, dataHoraMovimento = "" } = movements(context).find(other) ?? {};
+    return writer !== userId && dayOf(dataHoraMovimento) === today();
+  };
+  const found =
+    movedBy(context, document, lines, isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
+    movedBy(context, document, lines, ["MANUAL"], isOfColleague);
+  if (!found) return;
+  const what = nameOf(movement).toLowerCase();
+  if (isSame) throw invalid(`O estoque já está certo pela ${found.name}. Exclua esta ${what}.`);
+  const done = isExit ? "saíram do estoque" : "entraram";
+  throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já ${done} pela ${found.name}?`);
+}
+
 type Step = [what: "begin" | "move" | "check" | "end", lineId?: string];
 
 /**
@@ -390,7 +416,7 @@ const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>):
     return work();
   });
 
-rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefore, shown }, context) =>
+rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefore, shown, sameGoods }, context) =>
   inTurn(context, async () => {
     const movement = movements(context).get(movementId);
     const isOver = ({ situacao }: StockMovementJson) => situacao === "FINALIZADA";
@@ -399,6 +425,7 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefo
       return { stockMovement: movement };
     }
     if (shown) demandSeen(movement, shown, contentsOf, { what: labelOf(movement) });
+    demandOtherGoods(context, movement, sameGoods);
     const contagemId = countBefore(context, movement, countedBefore);
     if (contagemId !== movement.contagemId)
       movements(context).update(movementId, { ...movement, contagemId }, { version: false });
@@ -443,7 +470,7 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
       .find((one) => one?.situacao === "ACEITA" || one?.situacao === "AUTORIZADA");
     if (note?.situacao === "ACEITA")
       throw invalid(`A nota ${note.numero} foi aceita com as mercadorias desta entrada. Desfaça antes o aceite dela.`);
-    if (note) throw invalid(`A nota ${note.numero} foi emitida para as mercadorias desta entrada. Cancele-a antes.`);
+    if (note) throw invalid(`A nota ${note.numero} foi emitida para as mercadorias deste documento. Cancele-a antes.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
     if (movement.contagemId) takeBack(context, movement);
     else returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);
@@ -476,15 +503,17 @@ interface OpenGoods extends Came {
   item: ItemJson;
 }
 
-/** What the supplier has brought by hand-written entries. */
-const enteredBefore = (context: Context, { pessoa = {} }: NfeJson) =>
+/** What the supplier has brought by hand-written entries. One that names nobody is meant if it has just the goods of the note. */
+const enteredBefore = (context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]) =>
   movements(context)
     .list({
       match: { situacao: "FINALIZADA", type: "INPUT" },
       conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: whenExpected() }],
       limit: 0,
     })
-    .filter((entry) => isFrom(pessoa, entry.pessoa))
+    .filter(({ pessoa: from, produtos = [] }) =>
+      from?.id || from?.nome ? isFrom(pessoa, from) : isSameGoods(lines, produtos.map(lineOf)),
+    )
     .map((entry) => ({
       entry,
       name: `nº ${entry.numero}`,
@@ -509,7 +538,7 @@ const costsIn = (entry: StockMovementJson, items: readonly ItemJson[]) =>
 followDeliveries({
   turn: "entries",
   entering(context, note, lines, isSame) {
-    const known = isSame === false ? [] : stillThere(context, note, enteredBefore(context, note));
+    const known = isSame === false ? [] : stillThere(context, note, enteredBefore(context, note, lines));
     const { meant: entries, names, areMany } = meantBy(context, lines, known);
     if (!entries.length) return { lines: [...lines], told: [] };
     const by = areMany ? "pelas entradas" : "pela entrada";

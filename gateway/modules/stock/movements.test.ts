@@ -280,6 +280,45 @@ it("goods that were entered by hand come in no second time with their note, nor 
   expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
 });
 
+it("a delivery comes in once, whoever enters it again after its note or a colleague, and whether it names its supplier or not", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Vela", un: "UN" }, "vela");
+  shop.system.users.create({ ...ana.user, name: "Rita" }, "rita");
+  const deliver = async (quantidade: number, who = ana, more = {}) => {
+    const call = async (path: string, body: object) =>
+      (await shop.call<{ stockMovement: StockMovementJson }>(who, "POST", `/stock-movement${path}`, body))
+        .stockMovement;
+    const produtos = [{ produtoId: "vela", quantidade, valorUnitario: 4 }];
+    const { id } = await call("", { stockMovement: { type: 0, motivo: "Chegou", produtos } });
+    return outcome(call("/finaliza", { movementId: id, ...more }));
+  };
+  const accept = (numero: number, quantidade: number, more = {}) => {
+    const item = {
+      id: "1",
+      produtoId: "vela",
+      produtoNomeNfe: "VELA",
+      quantidade,
+      valorUnitario: 4,
+      total: 4 * quantidade,
+    };
+    const { id } = ana.records(NfeSchema).create({
+      ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero, pessoa: { id: "p9", nome: "Ceras" }, produtos: [item] },
+    });
+    const answer = { id, naturezaOperacao: "Compra para revenda", ...more };
+    return outcome(shop.call(ana, "POST", "/nfe-entrada/aceitar", answer));
+  };
+  expect([await deliver(20), await deliver(20)]).toEqual(["done", "done"]);
+  expect(await deliver(20, shop.as("rita"))).toContain("JA_MOVIDO: Estas mercadorias já entraram pela entrada nº");
+  expect(await accept(91, 20)).toContain("MESMA_ENTREGA: Estas mercadorias já entraram pela entrada nº");
+  expect([await accept(92, 20, { mesmaEntrega: "SIM" }), await accept(93, 30), stock("vela")]).toEqual([
+    "done",
+    "done",
+    70,
+  ]);
+  expect(await deliver(30)).toContain("JA_MOVIDO: Estas mercadorias já entraram pela nota 93, de");
+  expect(await deliver(30, ana, { sameGoods: true })).toContain("Exclua esta entrada");
+  expect([await deliver(30, ana, { sameGoods: false }), stock("vela")]).toEqual(["done", 100]);
+});
+
 it("goods that lay in the stock with which the company began come in no second time with their older note", async () => {
   const fileString = "Código;Nome;Un.;Estoque\n8801;Açúcar mascavo;UN;120";
   await shop.call(ana, "POST", "/produtos/import", { fileString, fileName: "estoque.csv" });
@@ -299,7 +338,7 @@ it("goods that lay in the stock with which the company began come in no second t
   // What did not lie there may have been entered by hand since.
   const produtos = [{ id: "1", produtoId, quantidade: 50, valorUnitario: 8 }];
   const byHand = { type: 0, pessoa: { id: "p8", nome: "Usina" }, produtos };
-  await ask("/finaliza", { movementId: (await ask("", { stockMovement: byHand })).id });
+  await ask("/finaliza", { movementId: (await ask("", { stockMovement: byHand })).id, sameGoods: false });
   const late = note(83, 2);
   expect(await accept(late)).toContain("Estas mercadorias já entraram pela entrada");
   expect(await accept(late, { mesmaEntrega: "NAO" })).toContain("Estas mercadorias já estavam no estoque inicial de");

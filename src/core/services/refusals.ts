@@ -22,6 +22,7 @@ export const refusalCodes = [
   "INCONSISTENT",
   "IN_USE",
   "JA_CONTADO",
+  "JA_MOVIDO",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",
   "MESMO_DINHEIRO",

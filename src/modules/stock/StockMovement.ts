@@ -18,6 +18,7 @@ import { hasErrorCode, logged } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
+import { askingForGoods } from "./shared/sameGoods";
 import { askingForCount } from "./shared/countedBefore";
 import { movementFields } from "./shared/documentFields";
 
@@ -288,7 +289,9 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
   async finalizaMovimento(id: string, seen?: StockMovementJson): Promise<{ record: StockMovementJson }> {
     const { updatedAt, fields, pessoa, parcelas, produtos } = seen ?? {};
     const shown = seen && { updatedAt, fields, pessoa, parcelas, produtos };
-    const work = askingForCount((counted) => this.call(calls.finaliza, { movementId: id, shown, ...counted }));
+    const work = askingForGoods((same) =>
+      askingForCount((counted) => this.call(calls.finaliza, { movementId: id, shown, ...same, ...counted })),
+    );
     return this.brought(id, "FINALIZADA", work);
   }
 

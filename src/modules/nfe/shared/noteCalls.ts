@@ -4,6 +4,7 @@ import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } 
 import type { DanfeResponseJson, EmitirNfeRequestJson } from "#schema/nfe/service_pb.js";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
+import { askingForGoods } from "@/modules/stock/shared/sameGoods";
 import { noteKinds, type TipoDocumento } from "./noteKinds";
 
 /** The calls of each family of notes. */
@@ -44,8 +45,10 @@ export function noteCalls(server: Pick<ServiceTransport, "call">, kind: TipoDocu
     reaching,
     /** `seen`: what the page shows; another note than that is not sent. */
     issue: (id: string, seen: Pick<EmitirNfeRequestJson, "totalVisto" | "destinatarioVisto"> = {}) =>
-      surely(id, () =>
-        server.call(own().emitir, { id, idempotencyKey: id, ...seen }, { timeout: LONG, skipDedup: true }),
+      askingForGoods((same) =>
+        surely(id, () =>
+          server.call(own().emitir, { id, idempotencyKey: id, ...seen, ...same }, { timeout: LONG, skipDedup: true }),
+        ),
       ),
     cancel: (id: string, motivoCancelamento: string) =>
       reaching("CANCELADA", id, () => server.call(own().cancelar, { id, motivoCancelamento }, { timeout: LONG })),

@@ -1,0 +1,32 @@
+/** What was taken out of stock by hand, such as when the car was loaded or a vase broke, does not leave it again with its note. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
+import { isChargedApart } from "../../../src/modules/nfe/shared/codes.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { movedBy } from "../stock/shared/sameGoods.ts";
+import { hasSales } from "./shared/noteSales.ts";
+import { mayChange, notes } from "./shared/notes.ts";
+
+/** Asks whether an exit has taken out the note's goods, and then lets the note move none. */
+export function besideExits(context: Context, note: NfeJson, isSame?: boolean): void {
+  const { id = "", tipo, tipoOperacao, finalidadeEmissao = "nor", pessoa, produtos = [] } = note;
+  const isOwnExit = tipo === "nfe" && tipoOperacao !== "e" && finalidadeEmissao === "nor" && !hasSales(note);
+  if (isSame === false || !isOwnExit || !mayChange(note)) return;
+  const lines = produtos
+    .filter((item) => item.produtoId && !item.skipStockDecrease && !isChargedApart(item))
+    .map((item) => ({
+      ...{ lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId },
+      quantidade: -stockQuantity(item),
+    }));
+  const exits = context.records(StockMovementSchema);
+  const isOpen = (exit: string) => !exits.find(exit)?.notaId;
+  const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, ["MANUAL"], isOpen);
+  if (!found) return;
+  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque pela ${found.name}?`);
+  context.transaction(() => {
+    exits.update(found.id, { ...exits.get(found.id), notaId: id }, { version: false });
+    notes(context).update(id, { ...note, produtos: produtos.map((item) => ({ ...item, skipStockDecrease: true })) });
+  });
+}

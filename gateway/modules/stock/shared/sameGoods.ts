@@ -1,0 +1,63 @@
+/**
+ * The same goods in two documents: whoever loads the car writes an exit, and the office issues the note of it; a delivery is entered by hand, and its
+ * note was accepted yesterday. Nobody but the user knows whether these are the same.
+ */
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { isDeepStrictEqual } from "node:util";
+import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { isStanding, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
+import type { Context } from "../../../core/context.ts";
+import { amountsOf } from "./cameBefore.ts";
+import type { StockDocument, StockLine } from "./moveStock.ts";
+
+/** Within so many days the second document follows the first one. */
+const DAYS_BACK = 7;
+
+const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => string>> = {
+  MANUAL: ({ referencia = "" }) => referencia.toLowerCase(),
+  NFE: ({ origemNumero }) => `nota ${origemNumero}`,
+  NFE_ENTRADA: ({ origemNumero }) => `nota ${origemNumero}`,
+  COMPRA: ({ origemNumero }) => `compra ${origemNumero}`,
+};
+
+const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
+  movements.filter(isStanding).map(({ id = "", produtoId = "", tipo, quantidade = 0 }) => ({
+    ...{ lineId: id, produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade },
+  }));
+
+/** Whether these are the same products in the same quantities. */
+export const isSameGoods = (lines: readonly StockLine[], others: readonly StockLine[]): boolean =>
+  isDeepStrictEqual(new Map(amountsOf(lines)), new Map(amountsOf(others)));
+
+/** Another document that has moved just these goods lately, for the same person or nobody in particular. `isMeant`: asked of its id. */
+export function movedBy(
+  context: Context,
+  { origemId: own, pessoaId }: Pick<StockDocument, "origemId" | "pessoaId">,
+  lines: readonly StockLine[],
+  origem: readonly StockSource[],
+  isMeant: (id: string) => boolean = () => true,
+): { id: string; name: string } | undefined {
+  const wanted = amountsOf(lines);
+  const [produtoId] = wanted.keys();
+  if (!produtoId) return undefined;
+  const records = context.records(MovimentoEstoqueSchema);
+  const value = startOf(addDays(today(), -DAYS_BACK));
+  const lately = records.list({
+    match: { produtoId, origem: [...origem], tipo: wanted.get(produtoId)! < 0 ? "SAIDA" : "ENTRADA" },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 0,
+  });
+  const found = lately.find(
+    (one) =>
+      isStanding(one) &&
+      one.origemId !== own &&
+      !(pessoaId && one.pessoaId && one.pessoaId !== pessoaId) &&
+      isMeant(one.origemId!) &&
+      isSameGoods(lines, linesOf(records.list({ match: { origem: one.origem, origemId: one.origemId }, limit: 0 }))),
+  );
+  if (!found) return undefined;
+  const name = named[found.origem as StockSource]!(found);
+  return { id: found.origemId!, name: `${name}, de ${dayText(dayOf(found.createdAt!))}` };
+}
