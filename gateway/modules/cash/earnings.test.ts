@@ -497,7 +497,6 @@ const examples: Example[] = [
       await shop.post(`/movimento-caixa/${second.id}`, {}, "DELETE");
     },
     accrual: { J: { Sales: 666.2 } },
-    cash: { J: { Sales: 1332.4 }, F: { Sales: -666.2 } },
   },
   {
     name: "a debt whose card payment is disputed",

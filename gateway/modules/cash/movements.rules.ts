@@ -132,13 +132,16 @@ const typed = ["MANUAL", "EXTRATO"];
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
 /** Removes a movement that never happened, and recounts its turn. Refused once a manager has accepted the closing. */
-function takeOut(context: Context, { id = "", turnoId = "", descricao, competence }: MovimentoCaixaJson): void {
+function takeOut(context: Context, movement: MovimentoCaixaJson): void {
+  const { id = "", turnoId = "", gaveta, descricao, competence, createdAt } = movement;
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao === "ACEITO")
     throw invalid(
       `"${descricao}" está no fechamento de caixa nº ${closing.numero}, que já foi aceito pelo que foi contado. Faça um lançamento que corrija o valor.`,
     );
-  reverseMovement(context, id, "Excluído", { turnoId: closing && turnoId, competence });
+  // An account that nobody counts has held what is right since that day. A drawer gets its cash back today.
+  const then = !turnoId && !gaveta && { createdAt };
+  reverseMovement(context, id, "Excluído", { turnoId: closing && turnoId, competence, ...then });
   if (closing) recount(context, turnoId);
 }
 

@@ -5,6 +5,7 @@ import type { Context } from "../../../core/context.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { counterparts, dueFirst } from "./counterparts.ts";
+import { correctedFor } from "./enteredInstead.ts";
 import { choose } from "./groups.ts";
 import { isNextInstalment } from "./invoices.ts";
 import { isNamedIn, namesNobody } from "./names.ts";
@@ -64,8 +65,12 @@ async function singlesFor(
 export async function proposalsFor(
   context: Context,
   caixaId: string,
-  open: readonly ExtratoLancamentoJson[],
+  all: readonly ExtratoLancamentoJson[],
 ): Promise<SugestaoJson[]> {
+  const corrected = correctedFor(context, caixaId, all);
+  const isCorrected = idsOf(corrected);
+  const open = all.filter(({ id }) => !isCorrected.has(id));
+  if (!open.length) return corrected;
   const { sure, doubtful } = await singlesFor(context, caixaId, open);
   await breath();
   const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
@@ -87,5 +92,5 @@ export async function proposalsFor(
   );
   const known = idsOf([...single, ...wentBack]);
   const others = groups.filter((group) => !group.some(({ lancamentoId }) => known.has(lancamentoId)));
-  return [...single, ...wentBack, ...choose(others)];
+  return [...corrected, ...single, ...wentBack, ...choose(others)];
 }

@@ -16,6 +16,7 @@ import {
 } from "./booked.ts";
 import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
+import { putRight } from "./enteredInstead.ts";
 import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
@@ -45,6 +46,7 @@ type Weighed = readonly (readonly [doubt: number, recognise: Recogniser])[];
 
 const always: Weighed = [
   // Booked already, with just this amount.
+  [-10, putRight],
   [-9, typedAlready],
   [-8, inSum],
   [-7, takenBack],

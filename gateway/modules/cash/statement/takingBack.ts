@@ -38,11 +38,14 @@ export function takeBack(context: Context, movement: MovimentoCaixaJson, reason:
   }
 }
 
+/** Why what a line had booked is taken back when the line is matched with something else. */
+export const OTHER_LINE = "A linha do extrato é de outro lançamento";
+
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
 export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: ConciliarItemJson = {}): void {
   const { id = "" } = line;
   const { contaId } = item;
-  const reason = "A linha do extrato é de outro lançamento";
+  const reason = OTHER_LINE;
   for (const former of movementsOfLine(line).filter((one) => !movementsOfLine(item).includes(one))) {
     const movement = context.records(MovimentoCaixaSchema).find(former);
     if (!movement || movement.reversedById) continue;
