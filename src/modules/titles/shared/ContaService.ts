@@ -479,9 +479,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
     const contacts = new Map(people.map((person) => [person.id, person.contacts]));
     return titles.map(
       ({ id = "", numDocumento, parcela, situacao, descricao, divida, valor, checkoutUrl, pessoaId, pessoaNome }) => {
-        const [email, telefone] = (["email", "phone"] as const).map((member) =>
-          billedAddress(contacts.get(pessoaId), member),
-        );
+        const known = contacts.get(pessoaId) ?? [];
+        const charged = known.some(({ receivesBilling }) => receivesBilling) ? known : known.slice(0, 1);
+        const [email, telefone] = (["email", "phone"] as const).map((member) => billedAddress(charged, member));
         return {
           id,
           numero: numDocumento || parcela || "",
