@@ -19,6 +19,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -681,6 +682,14 @@ it("who is late with another bill is told so before money goes back", async () =
   });
   const { avisos } = await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`);
   expect(avisos).toEqual([expect.stringMatching(/tem R\$.240,00 em atraso/)]);
+  // Goods that another system has sold may be what is still owed.
+  const { id: produtoId } = ana.records(ProdutoSchema).create({ nome: "Vendido antes", valorUnitario: 90 });
+  const produtos = [{ produtoId, quantidade: 1, valorUnitario: 90 }];
+  const old = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao", {
+    devolucao: { pessoa: order(pedidoId).pessoa, produtos },
+  });
+  const refund = await ask<ReembolsoResponseJson>("GET", `/devolucao/${old.devolucao.id}/reembolso`);
+  expect(refund.avisos).toEqual([expect.stringMatching(/tem R\$.480,00 em aberto/)]);
 });
 
 it("a sale whose money the till's count has missed may have been entered twice: that is told before somebody gets it back", async () => {

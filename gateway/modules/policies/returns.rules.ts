@@ -1,6 +1,7 @@
 /** Returns: edited while pending, then finished, and cancelled as long as nothing of them was used. */
 import { isDeepStrictEqual } from "node:util";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import {
   DevolucaoSchema,
   DevolucaoService,
@@ -267,14 +268,18 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
 }
 
 /** Who is late with another bill may rather pay that one than take money home. */
-function lateBills(context: Context, { pessoa: { id: pessoaId, nome } = {} }: DevolucaoJson): string[] {
+function lateBills(context: Context, { vendaId, pessoa: { id: pessoaId, nome } = {} }: DevolucaoJson): string[] {
   const open = pessoaId
     ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, conditions: [ownDebt] })
     : [];
-  const late = open.filter(({ vencimento, baixadoSistema }) => vencimento && !baixadoSistema && isPast(vencimento));
-  const cents = late.reduce((total, title) => total + owedToday(title), 0);
+  const isLate = ({ vencimento }: ContasJson) => Boolean(vencimento && isPast(vencimento));
+  // Goods of a sale that isn't here may be what a typed debt, or one from another system, is for.
+  const named = open.filter((title) => !title.baixadoSistema && (isLate(title) || (!vendaId && !title.origem)));
+  const cents = named.reduce((total, title) => total + owedToday(title), 0);
   return cents
-    ? [`${nome} tem ${formataDinheiro(fromCents(cents))} em atraso. A carta de crédito também paga essa dívida.`]
+    ? [
+        `${nome} tem ${formataDinheiro(fromCents(cents))} em ${named.every(isLate) ? "atraso" : "aberto"}. A carta de crédito também paga essa dívida.`,
+      ]
     : [];
 }
 

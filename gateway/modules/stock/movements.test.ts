@@ -375,6 +375,24 @@ it("a supplier's debts that another system has brought are owed once, whether th
   expect(owed().toSorted()).toEqual([400, 400, 500, 500]);
 });
 
+it("a bill from a notebook, without its note's number, is owed once when the note is accepted", async () => {
+  const vencimento = startOf(addDays(today(), 9));
+  const fileContent = `Fornecedor;Vencimento;Valor\nEngenho;${dayText(dayOf(vencimento))};500,00`;
+  await shop.call(ana, "POST", "/contas/importa", {
+    fileContent,
+    tipo: "pag",
+    importAccount: true,
+    importPerson: true,
+  });
+  const pessoa = { nome: "Engenho", id: ana.records(PersonSchema).first({ match: { name: "Engenho" } })!.id };
+  const duplicatas = [500, 120].map((valor) => ({ id: `${valor}`, valor, vencimento }));
+  const paper = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 94, pessoa, total: 620, duplicatas };
+  const { id } = ana.records(NfeSchema).create(paper);
+  await shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  const owed = ana.records(ContasSchema).list({ match: { pessoaNome: "Engenho" } });
+  expect(owed.map(({ valor }) => valor).toSorted()).toEqual([120, 500]);
+});
+
 it("goods of two notes that were entered by hand at once come in no second time with either", async () => {
   const pessoa = { id: "p3", nome: "Torrefação" };
   const goods = [

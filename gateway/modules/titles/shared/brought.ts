@@ -26,14 +26,15 @@ export function broughtBills(context: Context, note: NfeJson): Map<NfeDuplicataJ
   const owners = [{ pessoaId: pessoa?.id }, { pessoaNome: pessoa?.nome }].filter((own) => Object.values(own)[0]);
   const left = owners
     .flatMap((own) => titles(context).list({ match: { ...match, ...own }, conditions: [broughtDebt] }))
-    .filter(({ numDocumento }) => numero && noteNumber(numDocumento) === Number(numero));
+    .filter(({ numDocumento }) => !numDocumento || (numero && noteNumber(numDocumento) === Number(numero)));
   const found = new Map<NfeDuplicataJson, ContasJson>();
   for (const row of duplicatas) {
     const title = left.find(
       (one) =>
         ![...found.values()].some(({ id }) => id === one.id) &&
         dayOf(one.vencimento!) === dayOf(row.vencimento!) &&
-        toCents(one.valor) <= toCents(row.valor),
+        // A list without the notes' numbers tells by its amounts alone.
+        (one.numDocumento ? toCents(one.valor) <= toCents(row.valor) : toCents(one.valor) === toCents(row.valor)),
     );
     if (title) found.set(row, title);
   }
