@@ -28,7 +28,7 @@ import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts"
 import { changeProductionOrder, orderLabel, productionOrders } from "./orders.ts";
 import { costOf, locationNamed } from "./shared/recipe.ts";
 
-const documentOf = (order: ProductionOrderJson): StockDocument => ({
+export const documentOf = (order: ProductionOrderJson): StockDocument => ({
   origem: "PRODUCAO",
   origemId: order.id!,
   origemNumero: String(order.number),
@@ -382,7 +382,7 @@ export interface Ending {
 }
 
 /** Corrects the cost of the pieces in stock, which is only known at the end. */
-function recostGoods(context: Context, order: ProductionOrderJson): void {
+export function recostGoods(context: Context, order: ProductionOrderJson): void {
   const lines = order
     .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
     .map(({ id: lineId = "" }) => ({ document: documentOf(order), lineId, custoUnitario: order.unitCost! }));

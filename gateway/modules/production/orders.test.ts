@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import "../../core/savedFilters.rules.ts";
 import "./costs.rules.ts";
+import "./inputCosts.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
 import "../orders/merge.rules.ts";
@@ -34,7 +35,7 @@ import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { changeOrder, createOrder } from "../orders/shared/orders.ts";
-import { moveStock } from "../stock/shared/moveStock.ts";
+import { moveStock, reverseStock } from "../stock/shared/moveStock.ts";
 
 let companies: TestCompanies;
 let shop: Context;
@@ -644,6 +645,27 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
   ];
   await ask("POST", "/production/quick", { productId: gift.id, quantity: 2, inputs });
   expect([stockOf(gift), stockOf(parts.glass), stockOf(parts.sugar)]).toEqual([2, 88, 96]);
+});
+
+it("what was made of goods with a mistyped price costs what it should, once their purchase is put right", async () => {
+  const butter = product({ nome: "Manteiga", un: "KG" });
+  const enter = (origemId: string, quantidade: number, custoUnitario: number) =>
+    moveStock(shop, { origem: "MANUAL", origemId }, [
+      { lineId: "1", produtoId: butter.id!, quantidade, custoUnitario },
+    ]);
+  const made = (nome: string, itemId = "", quantidade = 1) =>
+    product({ nome, composto: true, composicaoFixa: true, composicao: [{ itemId, quantidade }] });
+  const cream = made("Creme", butter.id, 0.1);
+  const gift = made("Kit pronto", cream.id, 2);
+  enter("right", 10, 60);
+  enter("wrong", 10, 600);
+  await ask("POST", "/production/quick", { productId: cream.id, quantity: 50 });
+  await ask("POST", "/production/quick", { productId: gift.id, quantity: 5 });
+  const costs = () => [cream, gift].map((one) => now(one).custoMedio);
+  // With 0.25 for the label of each piece.
+  expect(costs()).toEqual([33.25, 66.75]);
+  reverseStock(shop, { origem: "MANUAL", origemId: "wrong" });
+  expect(costs()).toEqual([6.25, 12.75]);
 });
 
 it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {

@@ -9,6 +9,7 @@ import {
   type Margins,
   nextInstalment,
   resolveLucro,
+  usualNature,
 } from "./acceptance";
 import { piecesEach } from "./shared/stockUnits";
 
@@ -149,6 +150,11 @@ describe("instalments", () => {
       checklist({ total: 1000, produtos: cfops.map((cfop) => ({ cfop })) }, margins, options, true)[3]!.ok;
     expect([last("5917"), last("5152", "5409", "5557"), last("5917", "5102")]).toEqual([true, true, false]);
   });
+});
+
+it("what another branch sends back comes into stock with its note, and what a customer does with the return of his sale", () => {
+  const natures = ["5209", "5202"].map((cfop) => usualNature({ finalidadeEmissao: "dev", produtos: [{ cfop }] }));
+  expect(natures).toEqual(["Compra para revenda", "Devolução de venda"]);
 });
 
 it("an item of a product with variations says which one came", () => {

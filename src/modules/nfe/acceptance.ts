@@ -9,6 +9,7 @@ import { precoAprazo, precoPeloCusto, variacao } from "@/modules/products/shared
 import {
   isBilledBefore,
   isOnlyLent,
+  isTransfer,
   isUncharged,
   lowersDebt,
   motivoSemEstoque,
@@ -28,6 +29,10 @@ export const naturezas = [
   "Despesa",
   SALE_RETURN,
 ];
+/** What the note most likely is. Goods that another branch sends back were never sold to it: nothing but this note brings them into stock. */
+export const usualNature = ({ naturezaOperacao, finalidadeEmissao, produtos = [] }: NfeJson): string =>
+  naturezas.find((name) => name === naturezaOperacao) ??
+  (finalidadeEmissao === "dev" && !produtos.every(isTransfer) ? SALE_RETURN : "Compra para revenda");
 /** Purposes of a single item: one carton of a purchase for sale may be for the company's own use. */
 export const naturezaOperacaoOptions = [
   { value: "", text: "A mesma da nota" },

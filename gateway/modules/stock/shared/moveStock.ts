@@ -443,6 +443,7 @@ export function recostStock(
       const price = valorUnitario ?? open.valorUnitario;
       if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
         movements.update(open.id!, { ...open, custoUnitario, valorUnitario: price });
+      if (open.custoUnitario !== custoUnitario) tellCosts(context, open.produtoId!);
     }
   });
 }
@@ -489,6 +490,33 @@ function correctAverage(
   }
   const average = custoMedio ? Math.max(0, round(custoMedio + difference * share, 6)) : cost;
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
+}
+
+/** The average cost after each of a product's movements, which are those that stand, in the order in which the goods came and went. */
+function* averages(rest: readonly MovimentoEstoqueJson[]): Generator<[MovimentoEstoqueJson, number]> {
+  let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
+  for (const movement of rest) {
+    const quantidade = sizeOf(movement);
+    product = {
+      custoMedio: averageCost(product, { ...movement, quantidade }),
+      quantidadeEstoqueTotal: exactly(product.quantidadeEstoqueTotal! + quantidade),
+    };
+    yield [movement, product.custoMedio!];
+  }
+}
+
+type CostFollower = (context: Context, produtoId: string, used: readonly [MovimentoEstoqueJson, number][]) => void;
+const costFollowers: CostFollower[] = [];
+/** Registers a function that is called when the cost of goods is put right, with what production had used of them, and what a piece has cost then. */
+export const followCosts = (follower: CostFollower): void => void costFollowers.push(follower);
+function tellCosts(context: Context, produtoId: string, known?: readonly MovimentoEstoqueJson[]): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  if (!movements.exists({ match: { produtoId, tipo: "SAIDA", origem: "PRODUCAO" } })) return;
+  const rest =
+    known ??
+    movements.list({ match: { produtoId }, orderBy: [{ fieldName: "createdAt" }], limit: 0 }).filter(isStanding);
+  const used = [...averages(rest)].filter(([{ tipo, origem }]) => tipo === "SAIDA" && origem === "PRODUCAO");
+  for (const follow of costFollowers) follow(context, produtoId, used);
 }
 
 type BackFollower = (context: Context, parts: readonly MovimentoEstoqueJson[], id?: string) => void;
@@ -677,19 +705,10 @@ function averageAnew(
       .filter(isStanding)
       // Made again, it stands behind what left in the same millisecond.
       .toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)) || Number(b.id === entryId) - Number(a.id === entryId));
-    let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
-    for (const movement of rest) {
-      const quantidade = sizeOf(movement);
-      product = {
-        custoMedio: averageCost(product, { ...movement, quantidade }),
-        quantidadeEstoqueTotal: exactly(product.quantidadeEstoqueTotal! + quantidade),
-      };
-    }
-    if (product.custoMedio)
-      context.store.put(ProdutoSchema.typeName, context.orgId, {
-        ...stored,
-        data: { ...stored.data, custoMedio: product.custoMedio },
-      });
+    const custoMedio = [...averages(rest)].at(-1)?.[1];
+    if (custoMedio)
+      context.store.put(ProdutoSchema.typeName, context.orgId, { ...stored, data: { ...stored.data, custoMedio } });
+    if (field === "produtoId") tellCosts(context, id, rest);
   }
 }
 

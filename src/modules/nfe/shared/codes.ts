@@ -123,9 +123,9 @@ export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[0
 export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
   /^[1-7]9(0[1-9]|1[0-689]|2[0145]|49)$/.test(cfop);
 
-/** Goods that go from one branch of the company to another. */
+/** Goods that go from one branch of the company to another, or back. */
 export const isTransfer = ({ cfop = "" }: { cfop?: string }): boolean =>
-  /^[1-7](15[1-6]|40[89]|55[27]|65[89])$/.test(cfop);
+  /^[1-7](15[1-6]|20[89]|40[89]|55[27]|65[89])$/.test(cfop);
 
 /** Whether nobody is charged for an item: it was given or lent, comes from another branch of the same company, or is on consignment. */
 export const isUncharged = (item: { cfop?: string }): boolean =>
