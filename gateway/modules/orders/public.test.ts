@@ -312,3 +312,27 @@ it("sends a document by e-mail though a colleague has just sent it by WhatsApp, 
   expect((await send(ana)).result).toBe("Documento enviado.");
   vi.useRealTimers();
 });
+
+it("tells everybody, three days later, of customers who have answered a quote that nobody has touched since", async () => {
+  const { workOfDay } = await import("../../core/starting.ts");
+  const start = Date.now();
+  try {
+    vi.useFakeTimers({ toFake: ["Date"], now: start });
+    const [forgotten, served] = [await make("orc"), await make("orc")];
+    for (const { token } of [forgotten, served])
+      await answer(token, { resposta: "RESPOSTA_CLIENTE_AJUSTE", mensagem: "Sem a troca de óleo" });
+    vi.setSystemTime(start + 3_600_000);
+    await shop.call(ana, "PUT", `/pedidos/${served.id}`, { pedido: { obs: "Liguei" }, updateMask: { paths: ["obs"] } });
+    const told = () => inboxOf(ana, "loja.admin").filter(({ title }) => title?.includes("retorno há dias"));
+    const counts: number[] = [];
+    for (let day = 1; day < 7; day++) {
+      vi.setSystemTime(start + day * DAY);
+      await workOfDay(shop.store);
+      counts.push(told().length);
+    }
+    expect([counts.indexOf(1), counts.at(-1)]).toEqual([3, 1]);
+    expect(told()[0]!.body).toContain("Rita pede um ajuste");
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -102,6 +102,15 @@ describe("reminder of a quote", () => {
       "Lembrete automático não sai: a venda deste orçamento foi cancelada. Envie-o de novo, se ainda valer.",
     ],
     [
+      "not to who waits for another offer",
+      quote({
+        respostaCliente: "RESPOSTA_CLIENTE_AJUSTE",
+        events: [sentTo("email", "a@x.example"), { type: "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED" }],
+      }),
+      at("2026-03-10"),
+      "Lembrete automático não sai: o cliente pediu um ajuste ou uma conversa. Envie-o de novo, se ainda valer.",
+    ],
+    [
       "not without an address",
       quote({ pessoa: { telefone: "3221-5500 9" } }),
       at("2026-03-10"),

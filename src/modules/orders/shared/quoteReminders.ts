@@ -94,6 +94,13 @@ const isCalledOff = ({ events = [] }: PedidoJson): boolean =>
   events.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_CONVERTED" || type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER")
     ?.type === "PEDIDO_EVENT_TYPE_CONVERTED";
 
+/** Whether the customer waits for the company, and nobody has sent him the quote anew since he answered. */
+const isWaitedFor = ({ respostaCliente, events = [] }: PedidoJson): boolean =>
+  (respostaCliente === "RESPOSTA_CLIENTE_AJUSTE" || respostaCliente === "RESPOSTA_CLIENTE_CONVERSA") &&
+  events.findLast(
+    ({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED" || type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+  )?.type === "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED";
+
 /** Why no reminder goes out by itself; empty when one may. */
 export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }: VendasJson): string {
   if (!orcamentoLembreteCliente) return "está desligado em Configurações → Vendas";
@@ -103,6 +110,7 @@ export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }:
   // Without stages, his answer alone tells it.
   if (order.respostaCliente === "RESPOSTA_CLIENTE_APROVADO") return "o cliente já aprovou o orçamento";
   if (order.respostaCliente === "RESPOSTA_CLIENTE_RECUSADO") return "o cliente já recusou o orçamento";
+  if (isWaitedFor(order)) return "o cliente pediu um ajuste ou uma conversa. Envie-o de novo, se ainda valer";
   if (isCalledOff(order)) return "a venda deste orçamento foi cancelada. Envie-o de novo, se ainda valer";
   return reminderDestinations(order).length ? "" : "o cliente está sem e-mail e sem telefone";
 }
