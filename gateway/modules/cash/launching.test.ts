@@ -1184,14 +1184,28 @@ it("a wage that is paid less an advance, which was a bill of its own, is no disc
   const wage = owe("pag", "Taís Murici", 1650, { planoContaId, descricao: "Salário Taís" });
   bookPayment(ana, advance, { id: newId(), situacao: "EFETIVADO", valor: 200, tipoPagamento: "DINHEIRO" });
   await bank.says([0, -1450, "PIX ENVIADO TAIS MURICI"]);
-  expect(await launched(bank, -1450)).toMatch(/200,00 a menos já foram pagos em .*"Vale Taís"/);
+  expect(await launched(bank, -1450)).toMatch(/Já recebeu .*200,00 em .*"Vale Taís".* pagam o resto/);
   expect([await launched(bank, -1450, "SIM"), isPaid(wage), bank.balance()]).toEqual(["done", true, -1450_00]);
   // So does what was sent without a bill.
   bank.books(3, -400, { tipoPagamento: "PIX", descricao: "Vale Olavo", planoContaId });
   const next = owe("pag", "Olavo Bueno", 1650, { planoContaId, descricao: "Salário Olavo" });
   await bank.says([0, -1250, "PIX ENVIADO OLAVO BUENO"]);
-  expect(await launched(bank, -1250)).toMatch(/400,00 a menos já foram pagos em .*"Vale Olavo"/);
+  expect(await launched(bank, -1250)).toMatch(/Já recebeu .*400,00 em .*"Vale Olavo".* pagam o resto/);
   expect([await launched(bank, -1250, "SIM"), isPaid(next)]).toEqual(["done", true]);
+  // Weekly ones come off the many small bills of a month, in cash or not.
+  for (const [days, tipoPagamento] of [
+    [9, "PIX"],
+    [2, "DINHEIRO"],
+  ] as const)
+    bank.books(days, -100, { tipoPagamento, descricao: "Vale Ciro" });
+  const first = owe("pag", "Ciro Dantas", 130);
+  const { pessoaId } = titles(ana).get(first);
+  const small = [first, ...[130, 60].map((valor) => owe("pag", "Ciro Dantas", valor, { pessoaId }))];
+  await bank.says([0, -120, "PIX ENVIADO CIRO DANTAS"]);
+  expect(await launched(bank, -120)).toMatch(
+    /320,00 em aberto em 3 contas. Já recebeu .*Vale Ciro.* e .*120,00 pagam o resto/,
+  );
+  expect([await launched(bank, -120, "SIM"), ...small.map(isPaid)]).toEqual(["done", true, true, true]);
   // Without money, it comes off the wages themselves.
   const lowered = titles(ana)
     .get(wage)
@@ -1219,9 +1233,7 @@ it("an advance that was a bill of its own comes off several small commissions", 
   }));
   const made = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, shares);
   await bank.says([0, -159.9, "PIX ENVIADO MAICON JURUA"]);
-  expect(await launched(bank, -159.9)).toMatch(
-    /259,90 em aberto em 7 comissões. Os R\$.100,00 a menos já foram pagos em/,
-  );
+  expect(await launched(bank, -159.9)).toMatch(/259,90 em aberto em 7 comissões. Já recebeu R\$.100,00 em/);
   expect([await launched(bank, -159.9, "SIM"), bank.balance()]).toEqual(["done", -159_90]);
   expect(made.every(({ id }) => isPaid(id!))).toBe(true);
   await bank.drops((await bank.lines("CONCILIADO"))[0]!);

@@ -4,7 +4,7 @@ import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operat
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
+import { addCents, type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
@@ -16,9 +16,9 @@ import { contentsOf, demandOpen, gatherTitles, MERGE, renegotiateTitles } from "
 import { tellLowered } from "./lowered.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
-import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
+import { methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
-import { askForWithdrawals, paidThen } from "./shared/withdrawn.ts";
+import { advancesOff, askForWithdrawals, payBill } from "./shared/withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
@@ -156,7 +156,7 @@ const paymentFor = ({ id }: ContasJson, { withdrawnBefore: _, inPart, ...payment
 const settle = (context: Context, settlement: Settlement) =>
   named(context, (title) => {
     const own = paymentFor(title, settlement);
-    const booked = bookPayment(context, title.id!, paidThen(context, title, own, settlement.withdrawnBefore));
+    const booked = payBill(context, title, own, settlement.withdrawnBefore);
     tellWithoutMoney(context, booked.title, booked.payment);
     return booked;
   });
@@ -178,6 +178,15 @@ function paidBy(list: readonly ContasJson[], amount: Cents): { paid: ContasJson[
   return { paid };
 }
 
+/** After all that people have got in advance. */
+const leftToPay = (context: Context, list: readonly ContasJson[], formaPagamentoId: string): Cents =>
+  addCents(
+    advancesOff(
+      context,
+      list.map((title) => [title, { formaPagamentoId }] as const),
+    ).map(({ now }) => now),
+  );
+
 rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   const { ids: wanted = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
   const { withdrawnBefore } = request;
@@ -197,7 +206,10 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
       `As contas somam ${formataDinheiro(fromCents(owed), chosen[0]!.tipoMoeda)}. O valor é maior.`,
       "valor",
     );
-  const { paid: list, inPart } = amount ? paidBy(chosen, amount) : { paid: chosen };
+  // Whoever has taken off himself what was given in advance pays them all.
+  const isLessAdvances =
+    amount > 0 && amount < owed && withdrawnBefore !== false && amount === leftToPay(context, chosen, formaPagamentoId);
+  const { paid: list, inPart } = amount && !isLessAdvances ? paidBy(chosen, amount) : { paid: chosen };
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
   const payment = {

@@ -38,7 +38,6 @@ import { tellLowered } from "./lowered.ts";
 import { keepRest, SOLD } from "./shared/soldLetters.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
-  bookPayment,
   cancelPayment,
   cancelTitle,
   capital,
@@ -53,7 +52,7 @@ import {
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
-import { askForWithdrawals, paidThen, withdrawAgain } from "./shared/withdrawn.ts";
+import { askForWithdrawals, payBill, withdrawAgain } from "./shared/withdrawn.ts";
 import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading
@@ -527,7 +526,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBef
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
     const wanted: Payment = { ...typed(pagamento), comprovante, situacao: "LANCADO", isWhole };
     askForWithdrawals(context, [[stored, wanted]], withdrawnBefore);
-    const { title, payment } = bookPayment(context, id, paidThen(context, stored, wanted, withdrawnBefore));
+    const { title, payment } = payBill(context, stored, wanted, withdrawnBefore);
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);
     return { contas: withBoletoFault(context, title), pagamento: payment };

@@ -1,17 +1,20 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { addCents, share, toCents } from "../../../../src/core/money/money.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
+import { newId } from "../../../core/records.ts";
+import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
-import { advanceOn, payWithAdvance } from "../../titles/shared/withdrawn.ts";
+import { advanceOn, advancesOff, payWithAdvance, payWithCash } from "../../titles/shared/withdrawn.ts";
 import { around } from "../shared/balances.ts";
 import { amountOf, isBoleto, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, type Invoice, invoicesOf, owedIn } from "./invoices.ts";
+import { idOf, type Invoice, invoiceOf, invoicesOf, owedIn, owedOf } from "./invoices.ts";
 import { isSameSenderIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { ofSender } from "./people.ts";
@@ -123,4 +126,34 @@ export const besideCash: Recogniser = (asked) => {
       },
     }
   );
+};
+
+/** Who gets an advance each week is paid the rest of what he has earned, however they were entered. */
+export const lessAdvances: Recogniser = (asked) => {
+  const { context, line, invoices, paid } = asked;
+  const bills = invoices.filter(({ title }) => title);
+  if (owedIn(bills) <= paid) return undefined;
+  const due = bills.map(({ title }) => [title!, { dataHora: line.data }] as const);
+  const left = advancesOff(context, due);
+  if (addCents(left.map(({ now }) => now)) !== paid) return undefined;
+  const given = new Map(left.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
+  const told = [...given.values()].map(({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`);
+  return {
+    question: `${openIn(asked, bills)} Já recebeu ${listed(told)}, e ${asked.money()} pagam o resto.`,
+    about: bills.map(idOf),
+    agree() {
+      for (const { title } of bills) payWithCash(context, title!, line.data!);
+      const open = bills
+        .map((one) => invoiceOf(titles(context).get(idOf(one)), dayOf(line.data!)))
+        .filter(({ owed }) => owed);
+      // Each has its part of the line, and opens again with it.
+      const off = share(owedIn(open) - paid, open.map(owedOf));
+      const rest = open.map((one, place) => {
+        const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount: off[place]!, reason: "Pago adiantado" };
+        if (less.amount) lowerPayable(context, idOf(one), { ...less, at: line.data });
+        return { ...one, owed: one.owed - less.amount, isWhole: true };
+      });
+      payTogether(context, line, rest);
+    },
+  };
 };

@@ -1,7 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { besideAdvance, besideCash, withAdvance, withOther } from "./advances.ts";
+import { besideAdvance, besideCash, lessAdvances, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billPaidTwice } from "./billPaidTwice.ts";
 import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
@@ -92,6 +92,7 @@ const incoming: Weighed = [
 const outgoing: Weighed = [
   [0, ownCardsBill],
   // Owed, with just this amount, to whom the line names.
+  [0, lessAdvances],
   [1, billWithReturned],
   [1, ownBills],
   [2, ofReturn],

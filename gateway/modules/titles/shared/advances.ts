@@ -1,10 +1,10 @@
 /** What somebody has got in advance of a bill, such as of his wage, and that was entered as something of its own. */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { around } from "../../cash/shared/balances.ts";
@@ -26,11 +26,12 @@ interface Named {
   descricao?: string;
 }
 
-/** So long before its bill an advance was given. */
-const ADVANCE_DAYS = 31;
+/** So long before its bill an advance was given: what workers get each week comes off their commissions of the whole month. */
+export const ADVANCE_DAYS = 45;
 
 interface Wanted {
-  planoContaId: string[];
+  /** Missing: in any account of the chart. */
+  planoContaId?: string[];
   isHis: (one: Named) => boolean;
   at: string;
   /** Only just so much. */
@@ -47,13 +48,18 @@ export const asAdvance = ({ id = "", valor, createdAt = "", descricao = "" }: Mo
 
 /** Bills of their own, and what was sent him without one. Cash is the till's: it pays its part of the bill itself. */
 export function paidBefore(context: Context, { planoContaId, isHis, at, amount, more }: Wanted): Advance[] {
-  if (!planoContaId.length) return [];
+  if (planoContaId && !planoContaId.length) return [];
   // Entered without an account of the chart, it has the usual one.
-  const places = [...planoContaId, "", usualPlaces(context, false).planoContaId ?? ""];
+  const places = planoContaId && [...planoContaId, "", usualPlaces(context, false).planoContaId ?? ""];
   const bills = titles(context)
     .list({
       ...more,
-      match: { tipo: "pag", situacao: "QUITADO", planoContaId: places, ...(amount && { valor: fromCents(amount) }) },
+      match: {
+        tipo: "pag",
+        situacao: "QUITADO",
+        ...(places && { planoContaId: places }),
+        ...(amount && { valor: fromCents(amount) }),
+      },
       conditions: around([at], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
     })
     .filter(isHis)
@@ -74,7 +80,7 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
       (one) =>
         one.tipoPagamento !== "DINHEIRO" &&
         !isForeign(one.tipoMoeda) &&
-        places.includes(one.planoContaId ?? "") &&
+        (!places || places.includes(one.planoContaId ?? "")) &&
         isStanding(one) &&
         isHis(one),
     )
@@ -93,13 +99,18 @@ export const calledAdvance: FilterJson = {
 export function isFor({ pessoaId, descricao = "" }: Named, title: ContasJson): boolean {
   if (pessoaId) return pessoaId === title.pessoaId;
   const [name = ""] = fold(title.pessoaNome ?? "").split(" ");
-  return name.length > 2 && fold(descricao).split(/\W+/).includes(name);
+  return name.length > 1 && fold(descricao).split(/\W+/).includes(name);
 }
 
-/** How a bill says that an advance was taken off it. */
-export const takenOff = ({ id }: Advance): string => `adiantado-${id}`;
+const OFF = "adiantado-";
 
-/** Those that weren't taken off one of his bills. What he had got when he was paid last for the same came off that, whoever has reckoned it. */
+/** How a bill says that an advance was taken off it, or so much of it as the bill was. */
+export const takenOff = (id: string): string => `${OFF}${id}`;
+
+/**
+ * What wasn't taken off his bills yet. What he had got when he was paid last for the same came off that, whoever has reckoned it; where an advance
+ * was taken off here, the others still wait.
+ */
 export function stillToTakeOff(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
   if (!given.length) return [];
   const since = new Date(Date.parse(given.map(({ at }) => at).toSorted()[0]!) - 86_400_000).toISOString();
@@ -107,21 +118,31 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     match: { tipo: "pag", situacao: ["PENDENTE", "QUITADO"], pessoaId: title.pessoaId ?? "" },
     conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: since }],
   });
-  const known = new Set(paid.flatMap(({ pagamentos = [] }) => pagamentos.map(({ id }) => id)));
+  const isOff = ({ id = "" }: PagamentoJson) => id.startsWith(OFF);
+  const off = paid.flatMap(({ pagamentos = [] }) => pagamentos.filter(isOff));
   const last = paid
-    .filter((one) => one.id !== title.id && one.planoContaId === title.planoContaId && !isCalledAdvance(one))
+    .filter(
+      (one) =>
+        one.id !== title.id &&
+        one.planoContaId === title.planoContaId &&
+        !isCalledAdvance(one) &&
+        !one.pagamentos?.some(isOff),
+    )
     .map(({ ultimoPagamentoEm = "" }) => dayOf(ultimoPagamentoEm))
     .reduce((one, other) => (one > other ? one : other), "");
-  return given.filter((one) => dayOf(one.at) > last && !known.has(takenOff(one)));
+  return given
+    .filter((one) => dayOf(one.at) > last)
+    .map((one) => {
+      const known = off.filter(({ id }) => id === takenOff(one.id)).map(({ valorDesconto }) => toCents(valorDesconto));
+      return { ...one, amount: one.amount - addCents(known) };
+    })
+    .filter(({ amount }) => amount > 0);
 }
 
-/** What he has got in advance of this bill, but for cash of the till. */
-export const advancesOf = (context: Context, title: ContasJson): Advance[] =>
-  title.planoContaId
-    ? paidBefore(context, {
-        planoContaId: [title.planoContaId],
-        isHis: (one) => isCalledAdvance(one) && isFor(one, title),
-        at: new Date().toISOString(),
-        more: calledAdvance,
-      })
-    : [];
+/** What he has got in advance of this bill, but for cash of the till. It may stand with the wages, and the bill with the commissions. */
+export const advancesOf = (context: Context, title: ContasJson, at: string): Advance[] =>
+  paidBefore(context, {
+    isHis: (one) => isCalledAdvance(one) && isFor(one, title),
+    at,
+    more: calledAdvance,
+  });

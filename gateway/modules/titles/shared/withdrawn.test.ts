@@ -1,6 +1,7 @@
 /** A driver is paid from the till, and the bill for it is entered days later. */
 import "../../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
@@ -140,13 +141,49 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
   const wage = bill("Salário Rute", 2000);
   expect(await outcome(pay(wage, 2000))).toMatch(/Rute Lins já recebeu .*300,00.*150,00.*50,00.* agora R\$\s1\.500,00/);
-  // Paid with others of his bills, they come off one of them.
+  // Paid with others of his bills, they come off all.
   const ids = [wage, bill("Horas extras", 600, { planoContaId: "" })];
   const together = { ids, formaPagamentoId: pix, caixaId: shop.safe, tipo: "pag" };
-  expect(await outcome(call(ana, "POST", "/contas/faturamento-conjunto", together))).toMatch(/^[^\n]+1\.500,00\?$/);
+  expect(await outcome(call(ana, "POST", "/contas/faturamento-conjunto", together))).toMatch(
+    /^[^\n]+das 2 contas.*2\.100,00\?$/,
+  );
   await call(ana, "POST", "/contas/faturamento-conjunto", { ...together, withdrawnBefore: true });
   expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 1500 - 600, []]);
   vi.setSystemTime(Date.now() + 20 * 86_400_000);
   expect((await pay(bill("Salário Rute, o próximo", 2000), 2000)).contas!.situacao).toBe("QUITADO");
+  vi.useRealTimers();
+});
+
+it("takes weekly advances off the many small bills of a month, wherever they were booked", async () => {
+  const shop = makeShop("paint");
+  const { ana, lia } = shop.people;
+  const pix = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const [wages, planoContaId] = ["Salários", "Comissões"].map(
+    (nome, place) => ana.records(PlanoContaSchema).create({ codigo: `8${place}`, nome, tipo: "D" }).id!,
+  );
+  const [pessoaNome, pessoaId] = ["Zé Braga", ana.records(PersonSchema).create({ name: "Zé Braga" }).id];
+  const bill = (descricao: string, valor: number, more = {}) =>
+    makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: descricao }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome, planoContaId, ...more },
+    ])[0]!.id!;
+  const pay = (ids: string[], more = {}) =>
+    call(ana, "POST", "/contas/faturamento-conjunto", {
+      ...{ ids, formaPagamentoId: pix, caixaId: shop.safe, tipo: "pag" },
+      ...more,
+    });
+  shop.sell("lia", 200);
+  await pay([bill("Vale Zé", 300, { planoContaId: wages })]);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 200, motivo: "Vale Zé" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
+  const ids = ["a", "b", "c", "d"].map((key) => bill(`Comissão ${key}`, 240));
+  const asked = /300,00.*200,00.*das 4 contas.* agora R\$\s460,00/;
+  expect(await outcome(pay(ids))).toMatch(asked);
+  // So does who types what is left.
+  expect(await outcome(pay(ids, { valor: 460 }))).toMatch(asked);
+  await pay(ids, { valor: 460, withdrawnBefore: true });
+  const paid = ids.map((id) => ana.records(ContasSchema).get(id).situacao);
+  expect([paid, shop.inSafe(), shop.inSales(), moneyFaults(ana)]).toEqual([Array(4).fill("QUITADO"), -760, 0, []]);
+  await pay([bill("Comissão e", 240)]);
+  expect(shop.inSafe()).toBe(-1000);
   vi.useRealTimers();
 });

@@ -15,7 +15,17 @@ import { newId } from "../../../core/records.ts";
 import { movementFacts } from "../../cash/shared/booking.ts";
 import { isStanding, postMovement, reverseMovement, staysOutside } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
-import { advancesOf, asAdvance, calledAdvance, isCalledAdvance, isFor, stillToTakeOff, takenOff } from "./advances.ts";
+import {
+  ADVANCE_DAYS,
+  type Advance,
+  advancesOf,
+  asAdvance,
+  calledAdvance,
+  isCalledAdvance,
+  isFor,
+  stillToTakeOff,
+  takenOff,
+} from "./advances.ts";
 import { debtOn } from "./debt.ts";
 import { paymentOf } from "./paymentIds.ts";
 import { bookPayment, lowerPayable, methodOf, titleLabel, type Payment } from "./titles.ts";
@@ -24,8 +34,6 @@ import { bookPayment, lowerPayable, methodOf, titleLabel, type Payment } from ".
 const DAYS = 10;
 /** Who takes a round sum to the market enters the paper note some evening soon. */
 const MARKET_DAYS = 4;
-/** An advance on a wage comes off the next one. */
-const ADVANCE_DAYS = 45;
 
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
 const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
@@ -52,7 +60,7 @@ function withdrawalsFor(
     movement.source === "SANGRIA"
       ? staysOutside(context, movement)
       : isStanding(movement) &&
-        (isUnnamed(movement) || movement.planoContaId === title.planoContaId) &&
+        (isUnnamed(movement) || movement.planoContaId === title.planoContaId || isCalledAdvance(movement)) &&
         (!movement.pessoaId || movement.pessoaId === title.pessoaId);
   return context
     .records(MovimentoCaixaSchema)
@@ -102,46 +110,70 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
-/** What somebody has got in advance of this bill, if it is paid now: whole, or less just that. */
-function advanceOff(context: Context, title: ContasJson, payment: Payment) {
+type Bill = readonly [title: ContasJson, payment: Payment];
+
+/** What somebody has got in advance, and how much of it comes off a bill. */
+type Off = Advance & { off: Cents };
+
+const cashFor = (context: Context, title: ContasJson): MovimentoCaixaJson[] =>
+  withdrawalsFor(context, title, 1, calledAdvance).filter((one) => isCalledAdvance(one) && isFor(one, title));
+
+/** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
+function advanceOff(context: Context, [title, payment]: Bill, gone: readonly Off[] = []) {
   const isKnown = title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title);
   if (isKnown || paymentOf(title, payment.id)) return undefined;
-  const cash = withdrawalsFor(context, title, 1, calledAdvance).filter(
-    (one) => isCalledAdvance(one) && isFor(one, title),
+  const cash = cashFor(context, title);
+  const at = payment.dataHora ?? new Date().toISOString();
+  const given = stillToTakeOff(
+    context,
+    title,
+    [...cash.map(asAdvance), ...advancesOf(context, title, at)].filter((one) => dayOf(one.at) <= dayOf(at)),
   );
-  const given = stillToTakeOff(context, title, [...cash.map(asAdvance), ...advancesOf(context, title)]);
   const { total } = debtOn(title);
-  const rest = total - addCents(given.map(({ amount }) => amount));
-  const isMeant = [total, rest].includes(paidBy(title, payment));
-  return given.length && rest > 0 && isMeant
-    ? { cash, given: given.toSorted((one, other) => one.at.localeCompare(other.at)), rest }
-    : undefined;
+  let rest = total;
+  const parts: Off[] = [];
+  for (const one of given.toSorted((a, b) => a.at.localeCompare(b.at))) {
+    const before = addCents(gone.filter(({ id }) => id === one.id).map(({ off }) => off));
+    const off = Math.min(one.amount - before, rest);
+    if (off > 0) parts.push({ ...one, off });
+    rest -= off;
+  }
+  return parts.length && [total, rest].includes(paidBy(title, payment)) ? { cash, parts, rest } : undefined;
+}
+
+/** What people have got in advance of these bills, which are paid at once: it comes off one after another. `now`: what is left to pay. */
+export function advancesOff(context: Context, bills: readonly Bill[]) {
+  const gone: Off[] = [];
+  return bills.map(([title, payment]) => {
+    const advance = withdrawalFor(context, title, payment) ? undefined : advanceOff(context, [title, payment], gone);
+    gone.push(...(advance?.parts ?? []));
+    return { title, parts: advance?.parts ?? [], now: advance?.rest ?? paidBy(title, payment) };
+  });
 }
 
 /** Asks about withdrawals and advances that may have paid these bills, unless somebody has answered. */
-export function askForWithdrawals(
-  context: Context,
-  bills: readonly (readonly [title: ContasJson, payment: Payment])[],
-  withdrawnBefore?: boolean,
-): void {
+export function askForWithdrawals(context: Context, bills: readonly Bill[], withdrawnBefore?: boolean): void {
   if (withdrawnBefore !== undefined) return;
-  const told = new Set<string>();
-  const questions = bills.flatMap(([title, payment]) => {
+  const withdrawals = bills.flatMap(([title, payment]) => {
     const taken = withdrawalFor(context, title, payment);
-    const advance = taken ? undefined : advanceOff(context, title, payment);
-    // It comes off the first of his bills.
-    if (advance?.given.some(({ id }) => told.has(id))) return [];
-    if (advance) {
-      for (const { id } of advance.given) told.add(id);
-      const given = advance.given.map(
-        ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
-      );
-      return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(given)}. Descontar d${titleLabel(title)}, e pagar agora ${formataDinheiro(fromCents(advance.rest))}?`;
-    }
     if (!taken) return [];
     const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
     return `${amount} saíram ${taken.source === "SANGRIA" ? "do caixa" : `da conta ${taken.caixaNome}`} em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
   });
+  const advances = [...Map.groupBy(advancesOff(context, bills), ({ title }) => title.pessoaId).values()].flatMap(
+    (own) => {
+      const given = new Map(own.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
+      if (!given.size) return [];
+      const [{ title }] = own as [(typeof own)[0]];
+      const told = [...given.values()].map(
+        ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
+      );
+      const which = own.length > 1 ? `as ${own.length} contas` : titleLabel(title);
+      const now = formataDinheiro(fromCents(addCents(own.map((one) => one.now))));
+      return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(told)}. Descontar d${which}, e pagar agora ${now}?`;
+    },
+  );
+  const questions = [...withdrawals, ...advances];
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
 }
 
@@ -190,26 +222,57 @@ function paidWith(context: Context, title: ContasJson, payment: Payment, taken: 
   return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
 }
 
-/** The payment of a bill, as it was if the till or the safe had given its cash before, or less what was given in advance. */
-export function paidThen(context: Context, title: ContasJson, payment: Payment, withdrawnBefore?: boolean): Payment {
-  if (!withdrawnBefore) return payment;
-  const taken = withdrawalFor(context, title, payment);
-  if (taken) return paidWith(context, title, payment, taken);
-  const advance = advanceOff(context, title, payment);
-  if (!advance) return payment;
-  for (const one of advance.given) {
-    const taken = advance.cash.find(({ id }) => id === one.id);
-    if (taken) payWithAdvance(context, title.id!, taken);
+function takeOff(context: Context, titleId: string, { cash, parts }: NonNullable<ReturnType<typeof advanceOff>>): void {
+  for (const one of parts) {
+    const taken = cash.find(({ id }) => id === one.id);
+    if (taken) payWithAdvance(context, titleId, taken, one.off);
     // It has counted on its day: the bill costs so much less.
-    else lowerPayable(context, title.id!, { id: takenOff(one), amount: one.amount, reason: "Pago adiantado" });
+    else lowerPayable(context, titleId, { id: takenOff(one.id), amount: one.off, reason: "Pago adiantado" });
   }
-  return { ...payment, valor: fromCents(advance.rest) };
 }
 
-/** Pays a part of somebody's bill with the advance that he has got. */
-export function payWithAdvance(context: Context, titleId: string, taken: MovimentoCaixaJson): void {
+/** Pays a bill with the cash that was given in advance of it, as far as it goes. */
+export function payWithCash(context: Context, title: ContasJson, until: string): void {
+  const cash = cashFor(context, title);
+  for (const one of stillToTakeOff(context, title, cash.map(asAdvance))) {
+    const off = Math.min(one.amount, debtOn(context.records(ContasSchema).get(title.id!)).total);
+    const taken = cash.find(({ id }) => id === one.id)!;
+    if (off && dayOf(one.at) <= dayOf(until)) payWithAdvance(context, title.id!, taken, off);
+  }
+}
+
+/** Pays a bill, as it was if the till or the safe had given its cash before, or less what was given in advance. */
+export function payBill(
+  context: Context,
+  title: ContasJson,
+  payment: Payment,
+  withdrawnBefore?: boolean,
+): ReturnType<typeof bookPayment> {
+  const id = title.id!;
+  const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
+  if (taken) return bookPayment(context, id, paidWith(context, title, payment, taken));
+  const advance = withdrawnBefore ? advanceOff(context, [title, payment]) : undefined;
+  if (!advance) return bookPayment(context, id, payment);
+  takeOff(context, id, advance);
+  if (advance.rest) return bookPayment(context, id, { ...payment, valor: fromCents(advance.rest) });
+  const paid = context.records(ContasSchema).get(id);
+  return { title: paid, payment: paid.pagamentos!.at(-1)! };
+}
+
+/** Pays a part of somebody's bill with the advance that he has got, or with so much of it. */
+export function payWithAdvance(
+  context: Context,
+  titleId: string,
+  taken: MovimentoCaixaJson,
+  amount: Cents = -toCents(taken.valor),
+): void {
   const title = context.records(ContasSchema).get(titleId);
-  const payment = { id: newId(), situacao: "EFETIVADO", tipoPagamento: "DINHEIRO", valor: -taken.valor! } as const;
+  const payment = {
+    id: takenOff(taken.id!),
+    situacao: "EFETIVADO",
+    tipoPagamento: "DINHEIRO",
+    valor: fromCents(amount),
+  } as const;
   bookPayment(context, titleId, paidWith(context, title, payment, taken));
 }
 
