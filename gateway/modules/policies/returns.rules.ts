@@ -965,7 +965,7 @@ function demandNoReturn(context: Context, order: PedidoJson): void {
     throw new Refusal(
       409,
       "VENDA_DEVOLVIDA",
-      `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada, pela qual o cliente também recebe o dinheiro. Cancele a devolução antes.`,
+      `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada, pela qual o cliente também recebe o dinheiro. Devolva o resto com "Gerar devolução", ou cancele a devolução antes.`,
     );
 }
 

@@ -325,6 +325,26 @@ describe("a customer", () => {
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "rita@x.example" });
   });
 
+  it("changes her own address among those of her company, and not the owner's", async () => {
+    const system = new Context(world.store, { orgId: "loja" });
+    const person = system.records(PersonSchema).create({
+      name: "Padaria",
+      contacts: [
+        { id: "1", email: "dona@x.example", phone: "31900000001" },
+        { id: "2", email: "contas@x.example", phone: "31900000002" },
+      ],
+    });
+    const { id = "" } = createAccount(system, person, { status: "active", email: "contas@x.example" });
+    setPassword(system, id, await credentialOf(password));
+    const finance = enter((await login("contas@x.example")).token);
+    const { user } = await call<{ user: JsonObject }>(finance, "GET", "/portal/profile");
+    await call(finance, "PUT", "/portal/profile", { name: "Padaria", phone: user.phone, email: "novo@x.example" });
+    expect(system.records(PersonSchema).get(person.id!).contacts).toMatchObject([
+      { email: "dona@x.example", phone: "31900000001" },
+      { email: "novo@x.example", phone: "31900000002" },
+    ]);
+  });
+
   it("can't write to strangers by changing her address again and again, nor be called like others unseen", async () => {
     const save = (more: object) => outcome(call(rita, "PUT", "/portal/profile", { name: "Rita Alves", ...more }));
     const pace = `portal profile ${ids.rita.account}`;

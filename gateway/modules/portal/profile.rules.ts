@@ -25,7 +25,7 @@ import { accounts, credentialOf, isOwnPassword, moveEmail, plainEmail, setPasswo
 import { shownAgreements } from "./agreements.ts";
 import { bookable } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
-import { addressView, companyView, personView } from "./shared/views.ts";
+import { addressView, companyView, ownContact, personView } from "./shared/views.ts";
 
 /** Conditions for areas that are shown only to some customers. */
 const reasons: Partial<Record<PortalAreaKey, (context: Context) => boolean>> = {
@@ -113,7 +113,8 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     // Refuse an address that another account uses; only the company can give several customers the same one.
     if (newEmail && newEmail !== account.email && accounts(context).exists({ match: { email: newEmail } }))
       throw invalid("Este e-mail não pode ser usado. Fale com a empresa.", "email");
-    const [main, ...others] = person.contacts ?? [];
+    const { contacts = [] } = person;
+    const main = ownContact(person, account.email);
     const called = withClaimed(main ?? { id: newId(), name: fullName }, "phone", clean(phone, 30));
     const contact = newEmail ? withClaimed(called, "email", newEmail) : called;
     // The account first: it does not wait for the register to tell of her new address.
@@ -122,7 +123,7 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     const saved = context.records(PersonSchema).update(person.id!, {
       ...person,
       name: fullName,
-      contacts: [contact, ...others],
+      contacts: main ? contacts.map((one) => (one === main ? contact : one)) : [contact],
       ...(address && { address: withAddress(context, person, address) }),
     });
     return profileOf(context, saved);

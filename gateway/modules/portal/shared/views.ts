@@ -54,7 +54,9 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
   };
 }
 
-const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
+/** Of a company's contacts, the one who signs in: the others are not hers to change. */
+export const ownContact = ({ contacts = [] }: PersonJson, email = "") =>
+  contacts.find((contact) => contact.email?.trim().toLowerCase() === email) ?? contacts[0];
 
 export function personView(
   context: Context,
@@ -67,7 +69,7 @@ export function personView(
     name: person?.name || name,
     email,
     cpfCnpj: person?.cpfCnpj || cpfCnpj,
-    phone: person && mainContact(person)?.phone,
+    phone: person && ownContact(person, email)?.phone,
     orgId: context.orgId,
   };
 }
