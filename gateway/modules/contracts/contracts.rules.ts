@@ -368,9 +368,11 @@ function isTime(order: PedidoJson, now: Day): boolean {
   return order.contract!.type === POST_PAID ? end <= now : start <= now && addDays(end, -AHEAD) <= now;
 }
 
-/** Whether a contract made in the portal still waits for its first payment. */
-const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) =>
-  origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
+/** Whether a contract made in the portal still waits for its first payment, or was cancelled without ever getting one. */
+const isUnbegun = ({ origem, situacao, divida, contract, pagamentos = [] }: PedidoJson) =>
+  origem === "portal" &&
+  !contract?.renewalNumber &&
+  (situacao === "CANCELADO" ? !pagamentos.length : situacao === "PENDENTE" && toCents(divida) > 0);
 
 interface Renewals {
   made: number;
@@ -409,7 +411,7 @@ function renewDue(context: Context, id: string, until: Day, result: Renewals): v
     )
       return;
     if (isUnbegun(last)) {
-      if (periodOf(last)!.end <= until && !paidCents(last))
+      if (situacao === "PENDENTE" && periodOf(last)!.end <= until && !paidCents(last))
         cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", null);
       return;
     }

@@ -340,6 +340,9 @@ it("taken out in the portal goes on once it was paid, and else ends with its fir
   ]).toEqual(["", "PENDENTE", true]);
   await renewContracts(clock, "2040-04-10");
   expect([now(first).contract!.recurrenceCreatedId ?? "", now(first).situacao]).toEqual(["", "CANCELADO"]);
+  // Nor does it begin on a later day.
+  await renewContracts(clock, "2040-05-10");
+  expect(now(first).contract!.recurrenceCreatedId ?? "").toBe("");
 });
 
 it("begins with the running cycle when it is older than its record", async () => {
