@@ -35,7 +35,14 @@ import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines
 import { payByEarlierPayout } from "./statement/correctedCards.ts";
 import { counterparts } from "./statement/counterparts.ts";
 import { enteredSince, launchedUntil } from "./statement/enteredLater.ts";
-import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
+import {
+  ignoreBeforeOpening,
+  keepBalance,
+  newLines,
+  noon,
+  ownStatement,
+  paidBeforeOpening,
+} from "./statement/importing.ts";
 import { launch } from "./statement/paying.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf, usuallyFor } from "./statement/people.ts";
@@ -233,14 +240,16 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
   if (!stored.length) return answer;
   await breath();
   // Match lines with certain counterparts at once.
-  const sure = (await proposalsFor(context, caixaId, stored)).filter(
-    ({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96,
-  );
+  const proposals = await proposalsFor(context, caixaId, stored);
+  const sure = proposals.filter(({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96);
   const left = await matchAll(
     context,
     sure.map(({ lancamentoId, movimentoCaixaId }) => ({ lancamentoId, movimentoCaixaId })),
   );
-  avisos.push(...ignoreBeforeOpening(context, account, stored));
+  avisos.push(
+    ...ignoreBeforeOpening(context, account, stored),
+    ...paidBeforeOpening(context, account, stored, proposals),
+  );
   const last = stored.map(({ data = "" }) => data).reduce((one, other) => (one > other ? one : other));
   await inPortions(
     launchedUntil(context, caixaId, last),

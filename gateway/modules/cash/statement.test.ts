@@ -717,10 +717,13 @@ it("takes equal payments of one day that come in files with a part of it, and ea
 it("does not ask for what the opening balance has already", async () => {
   const caixa = { nome: "Banco novo", tipo: "TIPO_CAIXA_BANCO", saldoInicial: 1000, dataSaldoInicial: startOf(ago(3)) };
   const { id: caixaId = "" } = (await shop.call<{ caixa: { id?: string } }>(ana, "POST", "/caixas", { caixa })).caixa;
-  const rows = [`${ago(6)};Aluguel;-800,00`, `${ago(4)};Pix;500,00`, `${ago(3)};Pix;70,00`];
+  // The list of debts was older than this payment.
+  const bill = { descricao: "Aluguel", valor: 800, vencimento: startOf(ago(6)), pessoaNome: "Imobiliária Vista" };
+  await shop.call(ana, "POST", "/contas", { tipo: "pag", contas: bill });
+  const rows = [`${ago(6)};Imobiliaria Vista;-800,00`, `${ago(4)};Pix;500,00`, `${ago(3)};Pix;70,00`];
   const arquivo = Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64");
   const { avisos } = await post<ImportarExtratoResponseJson>("importar", { caixaId, arquivo });
-  expect(avisos?.join()).toContain("já tem 2 lançamentos anteriores");
+  expect(avisos?.join()).toMatch(/já tem 2 lançamentos anteriores.*estão em aberto aqui: .*Imobiliária Vista/);
   const open = async () =>
     (await list("PENDENTE")).flatMap((line) => (line.caixaId === caixaId ? line.valor : [])).toSorted();
   expect(await open()).toEqual([70]);

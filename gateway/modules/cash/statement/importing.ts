@@ -1,6 +1,6 @@
 /** Lines of a statement's file: which are new, and whose they are. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
-import { SaldoBancoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { SaldoBancoSchema, type ExtratoLancamentoJson, type SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -8,6 +8,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { daySpan } from "../../../core/zone.ts";
+import { titleLabel, titles } from "../../titles/shared/titles.ts";
 import { bounded } from "../shared/balances.ts";
 import { lines } from "../shared/statementLines.ts";
 import { change, ignore } from "./matching.ts";
@@ -134,6 +135,28 @@ export function ignoreBeforeOpening(
   return [
     `O saldo inicial de ${dayText(start)} já tem ${countText(count, "lançamento anterior", "lançamentos anteriores")} do arquivo, que não precisam ser lançados.`,
   ];
+}
+
+/** Proposals of less are often another debt of the same amount. */
+const LIKELY = 0.7;
+
+/** A list of debts may be older than the last payments in the former system: somebody would pay or ask for them again. */
+export function paidBeforeOpening(
+  context: Context,
+  { saldoInicial, dataSaldoInicial }: CaixaJson,
+  stored: readonly ExtratoLancamentoJson[],
+  proposals: readonly SugestaoJson[],
+): string[] {
+  if (!toCents(saldoInicial) || !dataSaldoInicial) return [];
+  const before = new Set(stored.flatMap(({ id, data }) => (dayOf(data!) < dayOf(dataSaldoInicial) ? id : [])));
+  const paid = proposals.flatMap(({ lancamentoId, contaId, confianca = 0 }) => {
+    const title =
+      contaId && confianca >= LIKELY && before.has(lancamentoId) ? titles(context).find(contaId) : undefined;
+    return title && !title.origem ? titleLabel(title) : [];
+  });
+  return paid.length
+    ? [`Parecem pagas antes do saldo inicial, e estão em aberto aqui: ${paid.join("; ")}. Confira, e cancele as pagas.`]
+    : [];
 }
 
 /** An opening balance may be typed or corrected after the first statement was read. */
