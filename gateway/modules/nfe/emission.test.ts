@@ -171,12 +171,15 @@ describe("issuing", () => {
     const { id: produtoId } = admin()
       .records(ProdutoSchema)
       .create({ nome: "Creme", un: "UN", ncm: "33049910", precoCusto: 7, valorUnitario: 45 });
-    const typedAs = async (naturezaOperacao: string, valorUnitario: number) => {
+    const kit = { nome: "Kit", composto: true, composicao: [{ itemId: produtoId, quantidade: 2 }], valorUnitario: 80 };
+    const { id: kitId } = admin().records(ProdutoSchema).create(kit);
+    const typedAs = async (naturezaOperacao: string, valorUnitario: number, more = {}) => {
       const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: buyer, naturezaOperacao } });
-      const produto = { ...item, produtoId, quantidade: 2, valorUnitario };
+      const produto = { ...item, produtoId, quantidade: 2, valorUnitario, ...more };
       return (await ask("POST", "/nfe/produtos", { nfeId: nfe.id, produto })).nfe;
     };
     expect([(await typedAs("TRANSFERÊNCIA", 45)).total, (await typedAs("TRANSFERÊNCIA", 8)).total]).toEqual([14, 16]);
+    expect((await typedAs("TRANSFERÊNCIA", 80, { produtoId: kitId })).total).toBe(28);
     const { id, produtos: [line] = [], total } = await typedAs("VENDA", 45);
     const change = async (more: object) => {
       const produto = { ...line, ...more };

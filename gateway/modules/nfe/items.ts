@@ -5,9 +5,9 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { isTransfer } from "../../../src/modules/nfe/shared/codes.ts";
-import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { operationOf } from "../../../src/modules/tax/shared/cfops.ts";
 import type { Context } from "../../core/context.ts";
+import { costOf } from "../production/shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { isBottledGas } from "../tax/shared/fuels.ts";
 
@@ -101,8 +101,9 @@ export function priced(context: Context, item: NfeProdutoJson, nature = ""): Nfe
   const price = own?.valorUnitario || parent?.valorUnitario || 0;
   const valorUnitario = item.valorUnitario || price;
   const isMoved = isTransfer(item) || operationOf(nature) === "transferencia";
-  const cost = isMoved && valorUnitario === price ? costOfPiece(own) || costOfPiece(parent) : 0;
-  return { ...item, valorUnitario: round(cost, 4) || valorUnitario };
+  const costs = isMoved && valorUnitario === price ? [own, parent] : [];
+  const cost = costs.map((one) => one && costOf(context, one)).find(Boolean);
+  return { ...item, valorUnitario: cost ? round(cost, 4) : valorUnitario };
 }
 
 /** An item whose code has just been changed to that of a transfer. A price that somebody types afterwards stays. */

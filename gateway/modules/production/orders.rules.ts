@@ -8,10 +8,11 @@ import {
   type ListRequestJson,
   type ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -28,6 +29,7 @@ import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
 import {
   changeProductionOrder,
   createProductionOrder,
+  orderLabel,
   productFields,
   productionOrders,
   settledInputs,
@@ -160,6 +162,12 @@ rule(method.delete, ({ id = "", hard }, context) =>
   }),
 );
 
+/** An order for as many pieces, of which none are reported yet: who makes them at once may not know of it, and they would be made or booked twice. */
+const plannedOrder = (context: Context, productId = "", plannedQuantity: number): ProductionOrderJson | undefined =>
+  productionOrders(context)
+    .list({ match: { productId, status: [PENDING, IN_PROGRESS] } })
+    .find((order) => !order.entries?.length && order.plannedQuantity === plannedQuantity);
+
 // --- Steps of an order
 
 rule(method.start, ({ id }, context) =>
@@ -195,12 +203,25 @@ rule(
       serial,
       usedUnits,
       countedBefore,
+      sameGoods,
       ...order
     },
     context,
   ) =>
     context.transaction(() => {
       const plannedQuantity = exactQuantity(quantity + lostQuantity);
+      const ending = {
+        ...{ producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate },
+        ...{ serial, usedUnits, countedBefore, notes: order.notes },
+      };
+      const planned = sameGoods === false ? undefined : plannedOrder(context, order.productId, plannedQuantity);
+      if (planned && sameGoods) return answered(context, finishOrder(context, planned.id, ending));
+      if (planned)
+        throw new Refusal(
+          409,
+          "JA_MOVIDO",
+          `A ${orderLabel(planned).toLowerCase()}, em aberto, também é de ${quantityText(plannedQuantity)} ${planned.productUnit || "un"} de ${planned.productName}. É esta produção? Então ela é finalizada.`,
+        );
       const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
       const { inputStockName, outputStockName, ...rest } = order;
       const created = createProductionOrder(context, {
@@ -219,19 +240,7 @@ rule(
         ],
         plannedQuantity,
       });
-      return answered(
-        context,
-        finishOrder(context, created.id, {
-          producedQuantity: quantity,
-          lostQuantity,
-          batchCode,
-          batchManufactureDate,
-          batchExpirationDate,
-          serial,
-          usedUnits,
-          countedBefore,
-        }),
-      );
+      return answered(context, finishOrder(context, created.id, ending));
     }),
 );
 

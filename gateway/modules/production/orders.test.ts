@@ -637,6 +637,12 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
   // With 0.25 for the label of each jar, as in any order.
   expect(made).toMatchObject({ status: "FINISHED", producedQuantity: 10, totalCost: 87.5, unitCost: 8.75 });
   expect(stockOf(jam)).toBe(10);
+  // Somebody else had planned as many: they are made once, and his order is done.
+  const [planned, pieces] = [await make({ productId: jam.id, plannedQuantity: 4 }), { productId: jam.id, quantity: 4 }];
+  expect(await outcome(ask("POST", "/production/quick", pieces))).toContain("JA_MOVIDO: A ordem de produção");
+  await ask("POST", "/production/quick", { ...pieces, sameGoods: true });
+  expect([(await read()).status, order.id, stockOf(jam)]).toEqual(["FINISHED", planned.id, 14]);
+  await step("undo-entry", { entryId: (await read()).entries![0]!.id });
   // What has no recipe is made of what somebody says.
   const gift = product({ nome: "Brinde" });
   const inputs = [

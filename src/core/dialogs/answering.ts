@@ -13,7 +13,7 @@ export async function answering<Result>(
   work: (answer?: boolean) => Promise<Result>,
   once?: OnceKey,
 ): Promise<Result> {
-  const key = once?.id ?? "";
+  const key = once ? `${code} ${once.id}` : "";
   const attempt = (answer?: boolean) =>
     work(answer).catch((failure: unknown) => {
       if (key && answer !== undefined && hasErrorCode(failure, "NO_RESPONSE")) unheard.set(key, answer);

@@ -19,6 +19,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { askingForCount } from "@/modules/stock/shared/countedBefore";
+import { askingForGoods } from "@/modules/stock/shared/sameGoods";
 import { suggestAllocations } from "./allocation";
 import { orderFields, orderStatuses, PENDING } from "./orderFields";
 
@@ -449,8 +450,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
         extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }],
       }),
     };
-    const { productionOrder } = await askingForCount(
-      (counted) => this.call(calls.quick, { ...request, ...counted }, { once }),
+    const { productionOrder } = await askingForGoods(
+      (same) =>
+        askingForCount((counted) => this.call(calls.quick, { ...request, ...same, ...counted }, { once }), once),
       once,
     );
     return this.enrichRecord(productionOrder ?? {});
