@@ -33,14 +33,14 @@ import { demandNoReturn } from "./shared/returns.ts";
 import { isServiceProduct } from "./shared/services.ts";
 import { returnStock } from "./shared/stock.ts";
 
-rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
+rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar, maisUma }, context) => {
   if (!isNoteKind(tipo) || !noteKinds[tipo].isOfSales) throw invalid("Escolha NF-e, NFC-e ou NFS-e.", "tipo");
   for (const id of ids) readOrder(context, id, "altera");
   const { permission } = noteKinds[tipo];
   context.demand(`${permission}.cria`);
   if (!apenasGerar) context.demand(`${permission}.emite`);
   let [answered = ""] = ids;
-  if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar });
+  if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar, maisUma });
   else if (tipo === "nfe" || tipo === "nfce") {
     const serie = tipo === "nfce" ? seriesOfTill(context) : undefined;
     const note = await issueFromOrders(context, { ids, tipo, pessoaId, serie, apenasGerar });

@@ -197,7 +197,7 @@ async function issueOne(context: Context, id: string, dataCompetencia?: string):
     // Its payment may have been taken back since.
     if (order && owesNote(context, order)) {
       if (creditOf(context, order).isOpen) context.store.put(UNPAID, context.orgId, { id, data: {} });
-      else await issueFromOrders(context, { ids: [id], dataCompetencia });
+      else await issueFromOrders(context, { ids: [id], dataCompetencia, maisUma: true });
     }
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;

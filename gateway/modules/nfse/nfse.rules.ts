@@ -41,6 +41,7 @@ import {
   withHeader,
 } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
+import { demandNoTwin } from "./shared/twins.ts";
 
 const { method } = NfseService;
 
@@ -199,7 +200,7 @@ const contentsOf = ({ tomador, servicos, descontoGeral }: NfseJson) => ({
   descontoGeral,
 });
 
-rule(method.emitir, async ({ nfse = {} }, context) => {
+rule(method.emitir, async ({ nfse = {}, maisUma }, context) => {
   if (!nfse.id) context.demand("fiscal.nfse.cria");
   const stored = nfse.id
     ? notes(context).get(nfse.id)
@@ -210,6 +211,7 @@ rule(method.emitir, async ({ nfse = {} }, context) => {
     if (demandSeen(stored, nfse, contentsOf, { what: "A nota", now }))
       changeNote(context, nfse.id, (note) => inRegimeOfMonth(context, withHeader(note, nfse), note));
   }
+  if (!maisUma) demandNoTwin(context, notes(context).get(stored.id!));
   return { nfse: withXml(context, await issueNote(context, stored.id!)) };
 });
 

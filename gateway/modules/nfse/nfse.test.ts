@@ -123,7 +123,8 @@ async function typed(items: ServicoItemJson[], header: NfseJson = {}, org = "ofi
     await ask("POST", `/nfse/${nfse.id}/servicos`, { servico: { servicoId: `${org}-hora`, ...servico } }, org);
   return nfse.id!;
 }
-const emit = async (id: string, org = "oficina") => (await ask("POST", "/nfse/emitir", { nfse: { id } }, org)).nfse;
+const emit = async (id: string, org = "oficina") =>
+  (await ask("POST", "/nfse/emitir", { nfse: { id }, maisUma: true }, org)).nfse;
 const read = async (id: string, org = "oficina") => (await ask("GET", `/nfse/${id}`, {}, org)).nfse;
 /** The same note under another key, as if another system had issued it. */
 const asOther = ({ xmlAutorizacao = "", chaveAcesso = "" }: NfseJson, number: number) =>
@@ -744,7 +745,14 @@ describe("from a sale", () => {
     return (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
   };
   const make = async ({ id }: PedidoJson, apenasGerar = false) =>
-    (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar })).pedido;
+    (
+      await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", {
+        ids: [id],
+        tipo: "nfse",
+        apenasGerar,
+        maisUma: true,
+      })
+    ).pedido;
 
   it("bears the freight of work alone, which no other note would", async () => {
     const order = await sale();
@@ -792,6 +800,36 @@ describe("from a sale", () => {
   });
 });
 
+it("a note that a colleague has typed for the same work is asked about before the sale's own", async () => {
+  const person = { nome: "Padaria Lua", cpfCnpj: "11222333000181" };
+  const line = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 213 };
+  await emit(await typed([line], { tomador: { ...person, endereco } }));
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { ...person, ...address }, servicos: [line] },
+  });
+  const issue = (more = {}) => outcome(ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", ...more }));
+  expect(await issue()).toMatch(/^NOTA_IGUAL: .*213,00 para Padaria Lua/);
+  expect(await issue({ maisUma: true })).toBe("done");
+});
+
+it("taxes that a customer withholds stay withheld on the note that follows a cancelled one", async () => {
+  const { pedido } = await soldHours();
+  const make = async (apenasGerar = false) => {
+    const request = { ids: [pedido.id], tipo: "nfse", apenasGerar, maisUma: true };
+    return read((await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido.nfseId!);
+  };
+  const draft = await make(true);
+  await ask("PUT", `/nfse/${draft.id}`, { nfse: { ...draft, impostos: { issReter: true } } });
+  const first = await make();
+  await cancelNote(companies.as("oficina.admin"), first.id!, "CODIGO_CANCELAMENTO_OUTROS", "O endereço estava errado");
+  const next = await make();
+  expect(next.id).not.toBe(first.id);
+  expect([first, next].map(({ impostos }) => impostos?.valorRetido)).toEqual([
+    first.impostos!.issValor,
+    first.impostos!.issValor,
+  ]);
+});
+
 describe("of services with two codes", () => {
   beforeAll(() => {
     const tributacao = { tributacaoId: "oficina-servicos", codigoServicoCodigo: "1719", codigoNbs: "113021100" };
@@ -816,7 +854,7 @@ describe("of services with two codes", () => {
   const noted = async (id: string) =>
     serviceNotesOn((await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido);
   const make = (id: string, apenasGerar = false) =>
-    ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar });
+    ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar, maisUma: true });
   const totals = async (id: string) =>
     Promise.all((await noted(id)).map(async (note) => [note.situacao, (await read(note.id)).total]));
 
@@ -890,7 +928,7 @@ describe("of services with two codes", () => {
 
 it("under a note that took another one's place, the sale may become what it says, and nothing else", async () => {
   const { pedido } = await soldHours();
-  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", maisUma: true });
   const sold = () => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
   const old = await read((await sold()).pedido.nfseId!);
   // The service was taken out in the window, and put in again.
@@ -916,7 +954,7 @@ it("under a note that took another one's place, the sale may become what it says
 
 it("under a note with a lower price the sale may get a discount that comes to the same", async () => {
   const { pedido } = await soldHours();
-  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", maisUma: true });
   const { nfseId } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
   const old = await read(nfseId!);
   await ask("POST", "/nfse/substituir", {
@@ -935,7 +973,7 @@ it("under a note with a lower price the sale may get a discount that comes to th
 it("asks nobody to give back again what the balance of a contract has given back", async () => {
   const { context, pedido, sell } = await soldHours();
   await sell("contract-month");
-  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", maisUma: true });
   const stored = orders(context).get(pedido.id!);
   orders(context).update(pedido.id!, { ...stored, contract: { acertado: 150 } });
   const old = await read(stored.nfseId!);

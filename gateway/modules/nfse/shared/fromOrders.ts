@@ -48,6 +48,7 @@ import {
   notes,
 } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
+import { demandNoTwin } from "./twins.ts";
 import { whereBefore } from "./works.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
@@ -153,7 +154,7 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
   };
 }
 
-/** Who withheld taxes from a service in a contract's last month does so in the next one, by its price. */
+/** Who withheld taxes from a service in a contract's last month, or on a note that was cancelled, does so on the next one, by its price. */
 function withheldBefore(
   servicos: readonly ServicoItemJson[],
   tomador: NfseJson["tomador"],
@@ -161,7 +162,7 @@ function withheldBefore(
 ): NfseJson {
   const last = earlier.findLast(
     (note) =>
-      note.situacao === "SITUACAO_AUTORIZADA" &&
+      (note.situacao === "SITUACAO_AUTORIZADA" || note.situacao === "SITUACAO_CANCELADA") &&
       note.tomador?.cpfCnpj === tomador?.cpfCnpj &&
       codeOf(note.servicos?.[0] ?? {}) === codeOf(servicos[0] ?? {}),
   );
@@ -189,6 +190,17 @@ function standingOf(context: Context, sales: readonly PedidoJson[]): NfseJson[] 
   const ids = new Set(sales.flatMap((order) => serviceNotesOn(order).map(({ id }) => id)));
   return [...ids].flatMap((id) => notes(context).find(id) ?? []).filter(({ situacao }) => !gone.has(situacao));
 }
+
+/** Notes of these sales that were cancelled, the last one at the end. */
+const cancelledOf = (context: Context, sales: readonly PedidoJson[]): NfseJson[] =>
+  notes(context)
+    .list({
+      match: { situacao: "SITUACAO_CANCELADA" },
+      conditions: [
+        { fieldName: "origens", operator: "IN", value: sales.map(({ id }) => `'${orderOrigin(id!)}'`).join() },
+      ],
+    })
+    .toSorted((a, b) => (a.dataHoraEmissao ?? "").localeCompare(b.dataHoraEmissao ?? ""));
 
 const codeOf = ({ codigoTributacaoNacional = "" }: ServicoItemJson): string => codigoTributacaoNacional;
 
@@ -304,7 +316,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const groups = byCode(due);
-    const earlier = monthBefore ? standingOf(context, [monthBefore]) : [];
+    const earlier = [...(monthBefore ? standingOf(context, [monthBefore]) : []), ...cancelledOf(context, sales)];
     const descontoCondicional =
       living.length || groups.length > 1
         ? 0
@@ -341,13 +353,14 @@ function demandServed(context: Context, note: NfseJson): void {
 /** Creates the notes and, if wanted, sends them. Without an answer they are PROCESSANDO. After a rejection the others are still sent. */
 export async function issueFromOrders(
   context: Context,
-  request: ServiceNoteRequest & { apenasGerar?: boolean },
+  request: ServiceNoteRequest & { apenasGerar?: boolean; maisUma?: boolean },
 ): Promise<void> {
   const failures: Refusal[] = [];
   for (const note of notesFromOrders(context, request))
     if (!request.apenasGerar)
       try {
         demandServed(context, note);
+        if (!request.maisUma) demandNoTwin(context, note);
         if (!request.dataCompetencia && isLeftFromBefore(note))
           changeNote(context, note.id, (own) =>
             inRegimeOfMonth(context, { ...own, dataCompetencia: new Date().toISOString() }, own),

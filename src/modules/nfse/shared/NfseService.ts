@@ -16,6 +16,7 @@ import type {
   SubstituirNfseRequestJson,
   SubstituirNfseResponseJson,
 } from "#schema/nfse/service_pb.js";
+import { insisting } from "@/core/dialogs/answering";
 import { onlyNumber } from "@/core/format/text";
 import {
   type AnyRecord,
@@ -38,6 +39,8 @@ import { NfseServicoService } from "./NfseServicoService";
 const EACH: CallOptions = { skipDedup: true };
 /** A month of notes, each with its page, takes a while. */
 const LONG = 300_000;
+
+const sameNote = { title: "Nota já emitida?", yes: "Emitir mais uma" };
 
 interface ChosenService {
   id?: string;
@@ -390,7 +393,9 @@ export class NfseService extends BaseService<ShownNfse> {
 
   /** `shown` is the note as the user had it before him when he asked for it. */
   async emitir(shown = this.record): Promise<NfseJson | undefined> {
-    return (await this.call(calls.emitir, { nfse: input(shown) })).nfse;
+    const nfse = input(shown);
+    const answer = await insisting("NOTA_IGUAL", sameNote, (maisUma) => this.call(calls.emitir, { nfse, maisUma }));
+    return answer.nfse;
   }
 
   async consultar(id = this.record.id!): Promise<NfseJson | undefined> {

@@ -9,6 +9,7 @@ import type { CancelPedidoResponseJson, OrcamentoItemSerialJson } from "#schema/
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
+import { insisting } from "@/core/dialogs/answering";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
@@ -55,7 +56,9 @@ export function orderCalls(server: Server) {
       const all = [ids].flat();
       const request = { ids: all, tipo, pessoaId: personId, apenasGerar: Boolean(isDraft) };
       try {
-        const answer = await server.call(calls.enviaNFe, request, { skipDedup: true, ...(timeout && { timeout }) });
+        const answer = await insisting("NOTA_IGUAL", { title: "Nota já emitida?", yes: "Emitir mais uma" }, (maisUma) =>
+          server.call(calls.enviaNFe, { ...request, maisUma }, { skipDedup: true, ...(timeout && { timeout }) }),
+        );
         tellDebts(answer.aviso ?? "");
         return answer.pedido;
       } catch (failure) {
