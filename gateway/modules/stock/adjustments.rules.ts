@@ -8,7 +8,7 @@ import {
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
@@ -613,6 +613,15 @@ const takenOutSince = (
     .filter((one) => isStanding(one) && !counts.has(one.origemId!))
     .reduce((total, { quantidade = 0 }) => total + quantidade, 0);
 
+/** With which stock a product began is asked about by itself. */
+function isOpening(context: Context, { id, produtoId, origemId = "" }: MovimentoEstoqueJson): boolean {
+  if (adjustments(context).find(origemId)) return false;
+  const [first] = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { produtoId }, orderBy: [{ fieldName: "createdAt" }], limit: 1 });
+  return first?.id === id;
+}
+
 /** What counts since the note was issued have found too many of its goods: these lay there already. */
 function foundSince(
   context: Context,
@@ -620,14 +629,7 @@ function foundSince(
   lines: readonly StockLine[],
 ): { came: Came[]; counts: Set<string> } {
   const [came, counts]: [Came[], Set<string>] = [[], new Set()];
-  const done = dataHoraEmissao
-    ? adjustments(context).list({
-        match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context).id },
-        conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
-        limit: 0,
-      })
-    : [];
-  if (!done.length) return { came, counts };
+  if (!dataHoraEmissao) return { came, counts };
   const nameOf = namedIn(context, lines);
   const wanted = Array.from(
     Map.groupBy(lines, (line) => nameOf(productIdOf(line))),
@@ -638,12 +640,19 @@ function foundSince(
       return { productId, ids, asked: own.reduce((total, { quantidade }) => total + quantidade, 0) };
     },
   );
-  // One question for all lines: a count may have thousands of movements.
-  const origin = { origem: "AJUSTE", origemId: done.map(({ id = "" }) => id) };
+  // One question for all lines: a count may have thousands of movements. Counts of one product have no list of their own.
   const booked = context
     .records(MovimentoEstoqueSchema)
-    .list({ match: { ...origin, produtoId: wanted.flatMap(({ ids }) => [...ids]) }, limit: 0 })
-    .filter((one) => countedAt(context, one) > dataHoraEmissao);
+    .list({
+      match: {
+        origem: "AJUSTE",
+        estoqueId: stockLocation(context).id,
+        produtoId: wanted.flatMap(({ ids }) => [...ids]),
+      },
+      conditions: [{ fieldName: "createdAt", operator: "GT", value: dataHoraEmissao }],
+      limit: 0,
+    })
+    .filter((one) => countedAt(context, one) > dataHoraEmissao && !isOpening(context, one));
   const moves = Map.groupBy(booked, ({ produtoId = "" }) => produtoId);
   for (const { productId, ids, asked } of wanted) {
     if (asked <= 0) continue;
@@ -671,14 +680,17 @@ function foundSince(
   return { came, counts };
 }
 
+const nameOfCount = (adjustment?: AjusteEstoqueJson): string =>
+  adjustment ? `nº ${adjustment.numero}` : "do cadastro do produto";
+
 followDeliveries({
   turn: "counts",
   entering(context, note, lines, isSame) {
     const { came, counts } = isSame === false ? { came: [], counts: [] } : foundSince(context, note, lines);
     if (!came.length) return { lines: [...lines], told: [] };
-    const numbers = [...counts].map((id) => `nº ${adjustments(context).get(id).numero}`);
+    const numbers = new Set([...counts].map((id) => nameOfCount(adjustments(context).find(id))));
     const names = new Intl.ListFormat("pt-BR").format(numbers);
-    const where = numbers.length > 1 ? "nos ajustes" : "no ajuste";
+    const where = numbers.size > 1 ? "nos ajustes" : "no ajuste";
     if (!isSame)
       throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas ${where} de estoque ${names}?`);
     return { lines: divide(context, lines, came).rest, told: [`Mercadorias já no estoque pelo ajuste ${names}.`] };

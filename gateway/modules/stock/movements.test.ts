@@ -319,6 +319,33 @@ it("a delivery comes in once, whoever enters it again after its note or a collea
   expect([await deliver(30, ana, { sameGoods: false }), stock("vela")]).toEqual(["done", 100]);
 });
 
+it("goods that somebody has counted at their own record come in no second time with their note, whose whole bill was typed", async () => {
+  const produtoId = ana.records(ProdutoSchema).create({ nome: "Split 12000", un: "UN", situacao: "ATIVO" }).id!;
+  const count = (quantidade: number) =>
+    shop.call(ana, "POST", "/produtos/ajusta-estoque", { ajusteEstoque: [{ produtoId, quantidade }] });
+  await count(4);
+  const dataHoraEmissao = new Date(Date.now() - 60_000).toISOString();
+  const vencimento = startOf(today());
+  const contas = { descricao: "Splits", valor: 3750, vencimento, pessoaId: "p1" };
+  await shop.call(ana, "POST", "/contas", { tipo: "pag", contas });
+  const { id } = ana.records(NfeSchema).create({
+    ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero: 95, total: 3750, dataHoraEmissao },
+    pessoa: { id: "p1", nome: "Apiário" },
+    produtos: [{ id: "1", produtoId, produtoNomeNfe: "SPLIT", quantidade: 3, valorUnitario: 1250, total: 3750 }],
+    duplicatas: [30, 60].map((days) => ({ id: `${days}`, valor: 1875, vencimento: startOf(addDays(today(), days)) })),
+  });
+  await count(3);
+  const accept = (more = {}) =>
+    outcome(shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", ...more }));
+  expect(await accept()).toContain("já foram contadas no ajuste de estoque do cadastro do produto");
+  expect([await accept({ mesmaEntrega: "SIM" }), stock(produtoId)]).toEqual(["done", 7]);
+  const told = ana
+    .records(NfeSchema)
+    .get(id!)
+    .eventos?.map(({ descricao }) => descricao);
+  expect(told?.join()).toMatch(/Confira antes de pagar: a conta nº .*3\.750,00/);
+});
+
 it("goods that lay in the stock with which the company began come in no second time with their older note", async () => {
   const fileString = "Código;Nome;Un.;Estoque\n8801;Açúcar mascavo;UN;120";
   await shop.call(ana, "POST", "/produtos/import", { fileString, fileName: "estoque.csv" });

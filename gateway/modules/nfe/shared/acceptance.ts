@@ -8,6 +8,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { isFuel } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { precoAprazo, precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
@@ -518,12 +519,35 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
   };
 }
 
-/** Payables that were typed before the note arrived, and are probably the same. */
-function typedBefore(context: Context, { pessoa, duplicatas = [] }: NfeJson): string[] {
-  const known = duplicatas.flatMap(({ valor, vencimento }) => {
-    const asked = { tipo: "pag", pessoaId: pessoa?.id, valor, vencimento };
-    return likeTitle(context, asked, { onlyTyped: true }) ?? [];
+/** Goods come so many days before their note at most. */
+const DAYS_AHEAD = 7;
+
+/**
+ * Payables that were typed before the note arrived, and are probably the same: due with an instalment, or typed with the goods, be it for all of
+ * them, or paid at once.
+ */
+function typedBefore(context: Context, { pessoa, duplicatas = [], dataHoraEmissao }: NfeJson): string[] {
+  if (!pessoa?.id || !duplicatas.length) return [];
+  const pessoaId = pessoa.id;
+  const amounts = duplicatas.map(({ valor }) => valor);
+  const withGoods = titles(context).list({
+    match: { tipo: "pag", pessoaId, valor: [sum(amounts), ...amounts].map(Number), situacao: ["PENDENTE", "QUITADO"] },
+    conditions: [
+      {
+        fieldName: "createdAt",
+        fieldType: "DATE",
+        operator: "GTE",
+        value: addDays(dayOf(dataHoraEmissao ?? new Date()), -DAYS_AHEAD),
+      },
+    ],
   });
+  const known = [
+    ...duplicatas.flatMap(
+      ({ valor, vencimento }) =>
+        likeTitle(context, { tipo: "pag", pessoaId, valor, vencimento }, { onlyTyped: true }) ?? [],
+    ),
+    ...withGoods.filter(({ origem, baixadoSistema }) => !origem && !baixadoSistema),
+  ];
   return [...new Set(known.map(titleLabel))].map(
     (label) => `Confira antes de pagar: ${label} pode ser a mesma cobrança desta nota.`,
   );
