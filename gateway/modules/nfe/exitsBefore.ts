@@ -24,7 +24,7 @@ export function besideExits(context: Context, note: NfeJson, isSame?: boolean): 
   const isOpen = (exit: string) => !exits.find(exit)?.notaId;
   const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, ["MANUAL"], isOpen);
   if (!found) return;
-  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque pela ${found.name}?`);
+  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque ${found.name}?`);
   context.transaction(() => {
     exits.update(found.id, { ...exits.get(found.id), notaId: id }, { version: false });
     notes(context).update(id, { ...note, produtos: produtos.map((item) => ({ ...item, skipStockDecrease: true })) });

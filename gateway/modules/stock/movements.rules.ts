@@ -1,5 +1,6 @@
 /** Manual entries and exits of stock: lines are added one by one; finalising moves the goods and creates the payables, once. */
 import { AjusteEstoqueSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import {
@@ -362,7 +363,7 @@ const lineOf = ({ id = "", produtoId = "", variationProductId, quantidade = 0 }:
   ...{ lineId: id, produtoId, variationProductId, quantidade },
 });
 
-/** Refuses what a note, or a colleague today, has moved already. */
+/** Refuses what a note, the sale to the same person, or a colleague today has moved already. */
 function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?: boolean): void {
   if (isSame === false) return;
   const { id = "", type, pessoa, produtos = [], userId } = movement;
@@ -373,14 +374,17 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
     const { userId: writer, dataHoraMovimento = "" } = movements(context).find(other) ?? {};
     return writer !== userId && dayOf(dataHoraMovimento) === today();
   };
+  const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
   const found =
     movedBy(context, document, lines, isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
+    (isExit && pessoa?.id ? movedBy(context, document, lines, ["VENDA"], isToBuyer) : undefined) ??
     movedBy(context, document, lines, ["MANUAL"], isOfColleague);
   if (!found) return;
-  const what = nameOf(movement).toLowerCase();
-  if (isSame) throw invalid(`O estoque já está certo pela ${found.name}. Exclua esta ${what}.`);
   const done = isExit ? "saíram do estoque" : "entraram";
-  throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já ${done} pela ${found.name}?`);
+  const what = nameOf(movement).toLowerCase();
+  if (isSame)
+    throw invalid(`Estas mercadorias já ${done} ${found.name}. Exclua esta ${what}: o estoque está certo sem ela.`);
+  throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já ${done} ${found.name}?`);
 }
 
 type Step = [what: "begin" | "move" | "check" | "end", lineId?: string];

@@ -317,6 +317,12 @@ it("a delivery comes in once, whoever enters it again after its note or a collea
   expect(await deliver(30)).toContain("JA_MOVIDO: Estas mercadorias já entraram pela nota 93, de");
   expect(await deliver(30, ana, { sameGoods: true })).toContain("Exclua esta entrada");
   expect([await deliver(30, ana, { sameGoods: false }), stock("vela")]).toEqual(["done", 100]);
+  // Whoever loads the car writes down what the customer has bought.
+  const { id: spa } = ana.records(PersonSchema).create({ name: "Spa Lua" });
+  const [pessoa, produtos] = [{ id: spa, nome: "Spa Lua" }, [{ produtoId: "vela", quantidade: 6 }]];
+  await shop.call(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos } });
+  const { id: exit } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
+  expect(await outcome(ask("/finaliza", { movementId: exit }))).toContain("já saíram do estoque pela venda (Pedido Nº");
 });
 
 it("goods that somebody has counted at their own record come in no second time with their note, whose whole bill was typed", async () => {

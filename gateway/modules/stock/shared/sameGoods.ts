@@ -14,11 +14,13 @@ import type { StockDocument, StockLine } from "./moveStock.ts";
 /** Within so many days the second document follows the first one. */
 const DAYS_BACK = 7;
 
+/** "pela nota 12" */
 const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => string>> = {
-  MANUAL: ({ referencia = "" }) => referencia.toLowerCase(),
-  NFE: ({ origemNumero }) => `nota ${origemNumero}`,
-  NFE_ENTRADA: ({ origemNumero }) => `nota ${origemNumero}`,
-  COMPRA: ({ origemNumero }) => `compra ${origemNumero}`,
+  MANUAL: ({ referencia = "" }) => `pela ${referencia.toLowerCase()}`,
+  NFE: ({ origemNumero }) => `pela nota ${origemNumero}`,
+  NFE_ENTRADA: ({ origemNumero }) => `pela nota ${origemNumero}`,
+  COMPRA: ({ origemNumero }) => `pela compra ${origemNumero}`,
+  VENDA: ({ referencia = "" }) => `pela venda (${referencia})`,
 };
 
 const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
