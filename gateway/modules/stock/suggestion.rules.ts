@@ -1,5 +1,6 @@
 /** Purchase suggestions: what will be sold until the next delivery, or what is missing up to the maximum. */
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import {
@@ -68,10 +69,14 @@ function soldSince(context: Context, moment: number, withProduction: boolean): (
     match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": NO_SALES },
     conditions: [{ ...since, fieldName: "dataHoraEmissao" }],
   };
+  // A branch buys for itself what it sells, but what is made here has to be made again.
+  const isForBranch = ({ cfop = "", ...item }: NfeProdutoJson) =>
+    transfers.includes(cfop.slice(1)) && context.records(ProdutoSchema).find(productIdOf(item))?.composicaoFixa;
   for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
     for (const item of produtos) {
       const id = fold(productIdOf(item));
-      if (NO_SALES.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
+      if (NO_SALES.includes(item.cfop ?? "") && sold.has(id) && !isForBranch(item))
+        sold.set(id, sold.get(id)! - stockQuantity(item));
     }
   }
   return (id) => round(Math.max(0, sold.get(fold(id)) ?? 0), 6);

@@ -126,6 +126,19 @@ it("does not count as sold what went to a branch or back to its supplier", async
   ]);
 });
 
+it("buys the inputs of what is made here and goes to a branch", async () => {
+  product("oleo");
+  product("creme", { composto: true, composicaoFixa: true, composicao: [{ itemId: "oleo", quantidade: 2 }] });
+  move("NFE", "creme à filial", "creme", -90, 8);
+  ana.records(NfeSchema).create({
+    ...{ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString() },
+    produtos: [{ produtoId: "creme", cfop: "5151", quantidade: 90 }],
+  });
+  const [row] = await analyse({ productIds: ["creme", "oleo"], explodeComposition: true });
+  // 37 for the days until the next purchase, and 90 that are missing.
+  expect(row).toMatchObject({ productId: "oleo", suggestedQuantity: 254 });
+});
+
 it("fills from the minimum up to the maximum, in whole units unless the product is sold by parts", async () => {
   product("mel", { quantidadeMinima: 5, quantidadeMaxima: 20.5 });
   product("queijo", { quantidadeMinima: 5, quantidadeMaxima: 20.5, isFracionavel: true });
