@@ -2,7 +2,8 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import {
   SegmentSchema,
   type ContactJson,
@@ -21,6 +22,7 @@ import { newId } from "../../core/records.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
 import { refusalOf } from "../privacy/shared/subscriptions.ts";
+import { PLAN } from "./counters.ts";
 
 export const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
 
@@ -267,20 +269,61 @@ function whyNobody(
     : `Os contatos ${of} que não se descadastraram não têm ${address}.`;
 }
 
-/** Addresses that have got a message of the campaign; those stopped in the queue have not. */
-function reachedBy(context: Context, campaignId: string): Set<string> {
+/** Addresses that have got a message of the campaign; those stopped in the queue have not, nor, if `isSure`, those that refused it. */
+function reachedBy(context: Context, campaignId: string, isSure = false): Set<string> {
   const reached = new Set<string>();
   const match = { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN" } as const;
-  for (const { participantIds = [], trackingEvents = [] } of context.records(MessageSchema).listWithHidden({ match }))
-    if (!trackingEvents.some(({ source }) => source === "queue"))
+  for (const message of context.records(MessageSchema).listWithHidden({ match })) {
+    const { participantIds = [], trackingEvents = [], status } = message;
+    if (!trackingEvents.some(({ source }) => source === "queue") && !(isSure && status === "STATUS_FAILED"))
       for (const address of participantIds) reached.add(addressKey(address));
+  }
   return reached;
 }
 
-/** The recipients of a campaign by this channel. `stoppedId`: a stopped campaign that goes on with the others. */
-export function audienceOf(context: Context, segment: SegmentJson, channel: string, stoppedId = ""): Audience {
+/** So long nobody wants the same message again, though he stands in several lists, or the campaign was cloned for those who got nothing. */
+const SAME_MESSAGE = 2 * DAY;
+
+/** Addresses that another campaign has reached with the same message, or is about to reach. */
+function reachedByTwins(
+  context: Context,
+  { id, channel = "", creativeId = "", subject = "", automationId }: CampaignJson,
+): Set<string> {
+  const creative = creativeId ? context.records(CreativeSchema).find(creativeId) : undefined;
+  if (!creative) return new Set();
+  const lately = new Date(Date.now() - SAME_MESSAGE).toISOString();
+  const [since] = [lately, String(creative.updatedAt ?? "")].toSorted().toReversed();
+  const twins = context
+    .records(CampaignSchema)
+    .list({ match: { creativeId, channel }, conditions: [{ fieldName: "sentAt", operator: "GTE", value: since }] })
+    // The steps of a journey repeat themselves on purpose.
+    .filter((one) => one.id !== id && !(automationId && one.automationId === automationId))
+    .filter((one) => (one.subject ?? "").trim() === subject.trim());
+  return new Set(
+    twins.flatMap((one) => {
+      const plan = context.store.get(PLAN, context.orgId, one.id!)?.data as { recipients?: ContactJson[] } | undefined;
+      const coming = (plan?.recipients ?? []).map((contact) => addressKey(addressOf(channel, contact)));
+      return [...reachedBy(context, one.id!, true), ...coming];
+    }),
+  );
+}
+
+/**
+ * The recipients of a campaign by this channel. `stoppedId`: a stopped campaign that goes on with the others. `campaign`: leaves
+ * out whoever has just got the same by another one.
+ */
+export function audienceOf(
+  context: Context,
+  segment: SegmentJson,
+  channel: string,
+  stoppedId = "",
+  campaign: CampaignJson = {},
+): Audience {
   const contacts = contactsOf(context, segment);
-  const reached = stoppedId ? reachedBy(context, stoppedId) : new Set<string>();
+  const reached = new Set([
+    ...(stoppedId ? reachedBy(context, stoppedId) : []),
+    ...reachedByTwins(context, { ...campaign, channel }),
+  ]);
   const all = [...byAddress(contacts, channel)];
   const recipients = all.filter(([address]) => !reached.has(addressKey(address))).map(([, contact]) => contact);
   const why = recipients.length
@@ -352,6 +395,6 @@ export function leaversOf(
 /** Finds the audience in a thread, since segments of large companies read tens of thousands of records. */
 export const findAudience = inReaderThread(
   "campaign-audience",
-  (context, { segment, channel, stoppedId }: { segment: SegmentJson; channel: string; stoppedId?: string }) =>
-    audienceOf(context, segment, channel, stoppedId),
+  (context, { segment, campaign, stoppedId }: { segment: SegmentJson; campaign: CampaignJson; stoppedId?: string }) =>
+    audienceOf(context, segment, campaign.channel!, stoppedId, campaign),
 );

@@ -220,7 +220,8 @@ function preview(
   { limit = 20, main = "" }: FilterJson = {},
 ): CampaignPreviewJson {
   const channel = campaign.channel ?? "email";
-  const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
+  const segment = context.records(SegmentSchema).get(segmentId);
+  const { recipients, leftOut } = audienceOf(context, segment, channel, "", campaign);
   const shown = ({ id, name, email, phone, ...contact }: ContactJson) => ({
     id,
     name,
@@ -288,8 +289,9 @@ rule(service.simulateCreativeSend, (request, context) =>
 
 rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "", campaignId = "" }, context) => {
   const segment = context.records(SegmentSchema).get(segmentId);
-  const stoppedId = isStopped(campaignsOf(context).find(campaignId) ?? {}) ? campaignId : "";
-  const { recipients, leftOut, why } = audienceOf(context, segment, channel, stoppedId);
+  const campaign = campaignsOf(context).find(campaignId) ?? {};
+  const stoppedId = isStopped(campaign) ? campaignId : "";
+  const { recipients, leftOut, why } = audienceOf(context, segment, channel, stoppedId, campaign);
   const isOfficial = channel === "whatsapp" && whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
   const totalRefused = isOfficial
     ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length

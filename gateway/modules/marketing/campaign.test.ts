@@ -107,6 +107,33 @@ const eight = [
   { ...mail("g", "g@abre.example"), status: "unsubscribed" },
 ];
 
+it("reaches whoever stands in three lists once with the same message, and who refused it again by a clone", async () => {
+  const [first, second, other] = [
+    mail("c", "c@abre.example"),
+    mail("d", "d@abre.example"),
+    mail("a", "a@recusa.example"),
+  ];
+  const one = await make([first, other]);
+  const two = await make([first, second], { creativeId: one.creativeId });
+  const send = (id = "") => call("POST", `/marketing/campaigns/${id}/dispatch`);
+  await send(one.id);
+  later(1);
+  await read(one.id);
+  await send(two.id);
+  const { campaign: clone } = await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns/clone", {
+    id: one.id,
+  });
+  await send(clone.id);
+  const count = ({ email = "" }: ContactJson) => mailsTo(ana.store, email).length;
+  expect([first, second, other].map(count)).toEqual([1, 1, 2]);
+  later(3 * 24 * 60);
+  const { campaign: next } = await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns/clone", {
+    id: one.id,
+  });
+  await send(next.id);
+  expect(count(first)).toBe(2);
+});
+
 it("counts what became of five mails to eight contacts", async () => {
   const { id } = await make(eight);
   const sent = (await call<{ campaign: CampaignJson }>("POST", `/marketing/campaigns/${id}/dispatch`)).campaign;

@@ -242,7 +242,7 @@ export async function startDispatch(
   demandComplete(context, asked);
   const stoppedId = isStopped(asked) ? id : undefined;
   const segment = context.records(SegmentSchema).get(asked.segmentId!);
-  const { recipients, why } = await findAudience(context, { segment, channel: asked.channel!, stoppedId });
+  const { recipients, why } = await findAudience(context, { segment, campaign: asked, stoppedId });
   if (!recipients.length) throw invalid(why, "segmentId");
   const isDone = context.transaction(() => {
     const campaign = campaigns.get(id);

@@ -30,7 +30,7 @@ export async function reachOf(
     lastAt,
   } = await service.countAudience(segmentId, channel, integrationId, id);
   const left = totalLeftOut
-    ? ` ${countText(totalLeftOut, "contato fica", "contatos ficam")} de fora: sem endereço, repetidos ou descadastrados.`
+    ? ` ${countText(totalLeftOut, "contato fica", "contatos ficam")} de fora: sem endereço, repetidos, descadastrados ou que acabaram de receber esta mensagem.`
     : "";
   // Messages leave one after the other, and only by day.
   const isLong = lastAt && Date.parse(lastAt) - Date.now() > HALF_AN_HOUR;
