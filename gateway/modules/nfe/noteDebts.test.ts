@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import fc from "fast-check";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
-import type { PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
@@ -333,6 +333,19 @@ it.each([true, false])(
     expect(moneyFaults(ana)).toEqual([]);
   },
 );
+
+it("says whose the debt is where somebody else withholds taxes from it", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 1800);
+  await buyer.pays(1800, "fleet");
+  const [{ pessoaNome }] = buyer.open() as [ContasJson];
+  const changes = { tomador: { id: "insurer", nome: "Seguradora Vale" }, impostos: { valorRetido: 90 } };
+  const served = buyer.served(0);
+  const note = ana.records(NfseSchema).update(served.id!, { ...served, ...changes });
+  expect(settleNoteDebts(ana, buyer.sale().id!, note)).toContain(
+    `está em nome de ${pessoaNome}: se quem paga é Seguradora Vale`,
+  );
+});
 
 it("whose credit is taken back owes for the open sale what its note leaves", async () => {
   const buyer = new Buyer();

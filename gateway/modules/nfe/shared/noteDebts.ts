@@ -436,9 +436,18 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
   });
   if (!off) return { off, told: [] };
   const verb = lowered.length === 1 ? "saem da" : "saem das";
+  // Whoever withholds pays, such as an insurer. Else its debt is asked of the car's owner.
+  const [{ pessoaNome = "" } = {}] = his.length ? [] : lowered;
+  const payer = note.tomador?.nome;
+  const whose =
+    pessoaNome && payer
+      ? ` O que falta pagar está em nome de ${pessoaNome}: se quem paga é ${payer}, troque o cliente em "Contas a receber".`
+      : "";
   return {
     off,
-    told: [`O cliente retém ${money(off)}, que ${verb} ${listed(lowered)}.${boletoAdvice(context, open, lowered)}`],
+    told: [
+      `O cliente retém ${money(off)}, que ${verb} ${listed(lowered)}.${whose}${boletoAdvice(context, open, lowered)}`,
+    ],
   };
 }
 
