@@ -812,6 +812,26 @@ it("a note that a colleague has typed for the same work is asked about before th
   expect(await issue({ maisUma: true })).toBe("done");
 });
 
+it("a work that is noted by half in advance gets a note of the rest at its end, once", async () => {
+  const { pedido } = await soldHours();
+  const make = async (apenasGerar = false) => {
+    const request = { ids: [pedido.id], tipo: "nfse", apenasGerar, maisUma: true };
+    const { pedido: order } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request);
+    return Promise.all(serviceNotesOn(order).map(({ id }) => read(id)));
+  };
+  const [draft] = await make(true);
+  const [line] = draft!.servicos!;
+  const servico = { ...line, quantidade: 1, valorUnitario: 100 };
+  await ask("PUT", `/nfse/${draft!.id}/servicos/${line!.id}`, { servico });
+  await emit(draft!.id!);
+  await make();
+  const notes = await make();
+  expect(notes.map(({ situacao, total }) => [situacao, total])).toEqual([
+    ["SITUACAO_AUTORIZADA", 100],
+    ["SITUACAO_AUTORIZADA", draft!.total! - 100],
+  ]);
+});
+
 it("taxes that a customer withholds stay withheld on the note that follows a cancelled one", async () => {
   const { pedido } = await soldHours();
   const make = async (apenasGerar = false) => {

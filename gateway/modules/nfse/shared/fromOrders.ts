@@ -227,6 +227,29 @@ function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[])
   return left;
 }
 
+/**
+ * What is left of works of which sent notes bear a part, such as the half that the customer has paid in advance. Amounts that were lowered since by
+ * a replaced note, a return or a contract's balance leave nothing.
+ */
+function restsOf(
+  items: readonly ServicoItemJson[],
+  living: readonly NfseJson[],
+  sales: readonly PedidoJson[],
+): ServicoItemJson[] {
+  const isLowered =
+    sales.some(({ contract, valorDevolvido }) => contract || Object.values(valorDevolvido ?? {}).some(Number)) ||
+    living.some((note) => mayChange(note) || note.notaSubstituta?.eSubstituidora);
+  if (isLowered) return [];
+  const lines = living.flatMap(({ servicos = [] }) => servicos);
+  return items.flatMap((item) => {
+    const noted = lines.filter(({ vendaItemId }) => vendaItemId && vendaItemId === item.vendaItemId);
+    const left = chargedFor(item) - addCents(noted.map(chargedFor));
+    return noted.length && left > 0
+      ? { ...item, quantidade: 1, valorUnitario: fromCents(left), descontoIncondicional: 0 }
+      : [];
+  });
+}
+
 const priceOf = ({ valorUnitario, quantidade }: ServicoItemJson): Cents => lineTotal(valorUnitario, quantidade);
 
 /**
@@ -297,7 +320,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     );
     const drafted = new Set(living.filter(mayChange).flatMap(({ servicos = [] }) => servicos.map(codeOf)));
     // What was taken out of a draft, such as the next stage of a work, waits until that one is issued.
-    const due = unnoted(items, living)
+    const due = [...unnoted(items, living), ...restsOf(items, living, sales)]
       .map((item) => completed(context, item))
       .filter((item) => !drafted.has(codeOf(item)));
     if (living.length && !due.length) return living;

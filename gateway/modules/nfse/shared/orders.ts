@@ -2,6 +2,8 @@
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { NfseJson as SaleNoteJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { addCents, lineTotal, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { storeInOrders } from "../../nfe/shared/orders.ts";
 import { ordersOf } from "../../nfe/shared/noteSales.ts";
@@ -34,8 +36,31 @@ function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSu
     .sort((a, b) => rankOf(a) - rankOf(b) || Number(a.numero) - Number(b.numero));
 }
 
-/** The sale's services that are in another note already, such as one created while this one was deleted. */
+const chargedIn = ({ servicos = [] }: NfseJson, lineId = ""): Cents =>
+  addCents(
+    servicos
+      .filter(({ vendaItemId }) => vendaItemId === lineId)
+      .map((item) => lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional)),
+  );
+
+/** The most that notes may charge for a line of these sales, with what is added to the whole sale. */
+function priceOfLine(sales: readonly PedidoJson[], lineId: string): Cents {
+  const [order] = sales.filter(({ servicos = [], produtos = [] }) =>
+    [...servicos, ...produtos].some(({ id }) => id === lineId),
+  );
+  const line = [...(order?.servicos ?? []), ...(order?.produtos ?? [])].find(({ id }) => id === lineId);
+  if (!order || !line) return 0;
+  const added = sum([line.acrescimoValor, order.valorFrete, order.acrescimoValor, order.contract?.proporcional]);
+  const less = sum([line.descontoValor, line.descontoRateado]);
+  return lineTotal(line.valorUnitario, line.quantidade) + toCents(added) - toCents(less);
+}
+
+/**
+ * The sale's services that are in another note already, such as one created while this one was deleted. Of a work that is noted in parts, each note
+ * has its own.
+ */
 export function notedElsewhere(context: Context, { id, servicos = [], notaSubstituta, ...note }: NfseJson): string[] {
+  const sales = withLineKeys(ordersOf(note).flatMap((order) => orders(context).find(order) ?? []));
   const own = new Set(servicos.flatMap(({ vendaItemId }) => vendaItemId || []));
   const ids = ordersOf(note).flatMap((order) => sentNotesOn(orders(context).find(order) ?? {}));
   const others = [...new Set(ids.flatMap((sent) => (sent.kind === "nfse" ? sent.id : [])))]
@@ -44,8 +69,10 @@ export function notedElsewhere(context: Context, { id, servicos = [], notaSubsti
   return others
     .filter((other) => !mayChange(other))
     .flatMap((other) => {
+      const isTwice = (line = "") =>
+        own.has(line) && chargedIn(other, line) + chargedIn({ servicos }, line) > priceOfLine(sales, line);
       const names = (other.servicos ?? []).flatMap(({ vendaItemId, servicoNome }) =>
-        own.has(vendaItemId ?? "") ? `"${servicoNome}"` : [],
+        isTwice(vendaItemId) ? `"${servicoNome}"` : [],
       );
       const text = `${new Intl.ListFormat("pt-BR").format(names)} já ${names.length === 1 ? "está" : "estão"} na`;
       return names.length ? `${text} ${labelOf(other)}, da mesma venda. Tire desta nota, ou exclua-a.` : [];
