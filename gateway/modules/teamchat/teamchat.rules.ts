@@ -233,6 +233,11 @@ rule(
         throw invalid(`Uma mensagem leva até ${MOST_FILES} arquivos.`, "attachments");
       const quoted = replyToMessageId ? messageOf(context, talk, replyToMessageId) : undefined;
       const everybody = participantIds(context, talk);
+      if (!talk.isGroup && everybody.every((id) => id === context.user.id))
+        throw invalid(
+          `${conversationOf(context, talk).title} está sem acesso ao sistema e não leria a mensagem. Escreva a outro colega.`,
+          "conversationId",
+        );
       const files = attachments.map(({ name = "arquivo", format = "", data }) => ({
         name,
         fileName: name,

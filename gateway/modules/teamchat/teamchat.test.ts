@@ -63,6 +63,15 @@ it("has one conversation for each pair, and nobody else knows of it", async () =
   );
 });
 
+it("says so to whoever writes to a colleague who has left", async () => {
+  const id = await pair("ana", "bia");
+  await say("ana", id, "Até amanhã");
+  const { users } = companies.system;
+  users.update("bia", { ...users.get("bia"), orgs: {} });
+  expect(await outcome(say("ana", id, "Ligue para a dona Rita"))).toContain("bia está sem acesso ao sistema");
+  expect((await read("ana", id)).messages).toHaveLength(1);
+});
+
 it("counts what is unread by conversation and message, until it is read", async () => {
   const id = await pair("ana", "bia");
   await say("ana", id, "um");
