@@ -203,6 +203,11 @@ describe("issuing", () => {
     const left = () => context.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal;
     expect([await issue(id, { sameGoods: true }), left()]).toEqual(["done", -2]);
     expect([await issue(other), left()]).toEqual(["done", -4]);
+    // Issued anew after a mistake, it is about the same exit; a copy for the next delivery moves its own goods.
+    const { nfe: copy } = await ask("POST", `/nfe/${id}/duplicar`);
+    await ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Emitida com o destinatário errado" });
+    expect(await issue(copy.id!)).toContain("pela saída nº 4, de");
+    expect([await issue(copy.id!, { sameGoods: false }), left()]).toEqual(["done", -6]);
   });
 
   it("is refused as a complement of nothing", async () => {

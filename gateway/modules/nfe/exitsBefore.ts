@@ -13,7 +13,7 @@ import { mayChange, notes } from "./shared/notes.ts";
 export function besideExits(context: Context, note: NfeJson, isSame?: boolean): void {
   const { id = "", tipo, tipoOperacao, finalidadeEmissao = "nor", pessoa, produtos = [] } = note;
   const isOwnExit = tipo === "nfe" && tipoOperacao !== "e" && finalidadeEmissao === "nor" && !hasSales(note);
-  if (isSame === false || !isOwnExit || !mayChange(note)) return;
+  if (isSame === false || !isOwnExit || note.estoquePeloPedido || !mayChange(note)) return;
   const lines = produtos
     .filter((item) => item.produtoId && !item.skipStockDecrease && !isChargedApart(item))
     .map((item) => ({
@@ -21,12 +21,16 @@ export function besideExits(context: Context, note: NfeJson, isSame?: boolean): 
       quantidade: -stockQuantity(item),
     }));
   const exits = context.records(StockMovementSchema);
-  const isOpen = (exit: string) => !exits.find(exit)?.notaId;
+  // The note of an exit may have been cancelled, and this one is in its place.
+  const isOpen = (exit: string) => {
+    const { situacao = "CANCELADA" } = notes(context).find(exits.find(exit)?.notaId ?? "") ?? {};
+    return situacao === "CANCELADA";
+  };
   const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, ["MANUAL"], isOpen);
   if (!found) return;
   if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque ${found.name}?`);
   context.transaction(() => {
     exits.update(found.id, { ...exits.get(found.id), notaId: id }, { version: false });
-    notes(context).update(id, { ...note, produtos: produtos.map((item) => ({ ...item, skipStockDecrease: true })) });
+    notes(context).update(id, { ...note, estoquePeloPedido: true });
   });
 }
