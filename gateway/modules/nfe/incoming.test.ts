@@ -1712,6 +1712,24 @@ it("an ingredient that is not sold stays without a price", async () => {
   expect([precoCusto, valorUnitario, quantidadeEstoqueTotal]).toEqual([120, 0, 10]);
 });
 
+it("what was kept by the box, and is by the piece now, costs a piece's price and comes in boxes no more", async () => {
+  const records = companies.as("shop.admin").records(ProdutoSchema);
+  const { id = "" } = records.create({ nome: "Queijo fracionado", un: "CX", precoCusto: 120, situacao: "ATIVO" });
+  const arrive = async () => {
+    const { chave } = await sendNote();
+    return (await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave })).nfe;
+  };
+  const note = await arrive();
+  const [item] = note.produtos!;
+  const produto = { ...item, produtoId: id, conversaoUn: "CX", conversaoFator: 1 };
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: note.id, id: item.id, produto });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda" });
+  await ask("shop", "PUT", "/produtos", { produto: { ...records.get(id), un: "UN", precoCusto: 10 } });
+  const [next] = (await arrive()).produtos!;
+  expect([next.produtoId, next.conversaoUn, Number(next.conversaoFator ?? 0)]).toEqual([id, "UN", 0]);
+  expect(records.get(id).custoMedio).toBe(10);
+});
+
 it("an own note of another system comes in as it was signed, however its XML is written, and not with another total", async () => {
   const { id } = await sendNote();
   const { xmlAutorizacao: xml = "" } = (await ask("maker", "GET", `/nfe/${id}`)).nfe;

@@ -1,5 +1,7 @@
 /** Stores products, and updates everything that depends on them. */
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { round } from "../../../src/core/money/money.ts";
+import { isOtherUnit } from "../../../src/modules/nfe/shared/stockUnits.ts";
 import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
 import { inReaderThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
@@ -109,9 +111,27 @@ everyMinute((store) => {
     passOnCosts(new Context(store, { orgId }));
 });
 
+/** Nobody changes a cost or price so far together with the unit, unless one of it is less or more than before. */
+const OTHER_SIZE = 2;
+
+/**
+ * What one costs on average after its unit was changed: cable that was kept by the roll, and is by the metre now, costs a hundredth. Otherwise each metre
+ * would be sold at the cost of a roll, and no purchase puts that right.
+ */
+function averageInUnit(stored: ProdutoJson, next: ProdutoJson): number {
+  const { custoMedio = 0 } = stored;
+  if (!custoMedio || !isOtherUnit(stored.un, next.un)) return custoMedio;
+  const sizes = (["precoCusto", "valorUnitario"] as const).map((member) => (next[member] ?? 0) / (stored[member] || 1));
+  const size = sizes.find((one) => one > 0 && Math.max(one, 1 / one) > OTHER_SIZE);
+  return size ? round(custoMedio * size, 6) : custoMedio;
+}
+
 function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
-  const updated = context.records(ProdutoSchema).update(stored.id!, { ...settled, variations: stored.variations });
+  const custoMedio = averageInUnit(stored, settled);
+  const updated = context
+    .records(ProdutoSchema)
+    .update(stored.id!, { ...settled, variations: stored.variations, custoMedio });
   if (stored.variation?.isVariationChild) mirrorChild(context, updated);
   return settleFamily(context, { ...updated, variations: settled.variations }, stored);
 }

@@ -12,7 +12,7 @@ import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts"
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { isGtin } from "../../../../src/modules/products/shared/barcodes.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
-import { factorAfter, piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
+import { factorAfter, isOtherUnit, piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
@@ -166,10 +166,11 @@ function linkedBefore(
   );
   if (!others.length && (named.length || !families[0])) {
     const { conversaoUn, variationProductId, produtoNome } = before;
+    // What was kept as it is bought, such as cable by the roll, may be kept by the metre since.
+    const isKeptAnew = !isOtherUnit(conversaoUn, item.un) && isOtherUnit(conversaoUn, known.un);
     return {
       ...linkedTo(context, item, known, "Vinculado como na nota anterior"),
-      conversaoFator: factorAfter(before, item, conversaoUn),
-      conversaoUn,
+      ...(!isKeptAnew && { conversaoFator: factorAfter(before, item, conversaoUn), conversaoUn }),
       variationProductId,
       produtoNome,
     };
