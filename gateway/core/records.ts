@@ -35,6 +35,9 @@ export function newId(): string {
   );
 }
 
+/** When an id was drawn, whatever day its record names. */
+export const drawnAt = (id: string): number => Number.parseInt(id.slice(0, 8), 16) * 1000;
+
 /** A field by its name in JSON, or the path of one inside. */
 type FieldOf<T> = (keyof T & string) | `${string}.${string}`;
 

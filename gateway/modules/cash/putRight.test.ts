@@ -62,6 +62,31 @@ it.each([
   ]);
 });
 
+it.each(["taken back first", "entered first"])(
+  "a bill that was paid from another account than entered, %s, has left the right one alone on its day",
+  async (order) => {
+    const [wrong, right] = [testBank(shop, ana), testBank(shop, ana)];
+    const [bill, twin] = [1, 2].map(
+      (key) =>
+        makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: `${order} rent ${key}` }, [
+          { key: "1", descricao: "Aluguel", valor: 1000, vencimento: at(40) },
+        ])[0]!.id!,
+    );
+    const pay = (id: string, caixaId: string) =>
+      shop.call<{ pagamento: { id: string } }>(ana, "POST", "/contas/add-pagamento", {
+        ...{ id, tipo: "pag", pagamento: { formaPagamentoId: transfer, valor: 1000, dataHora: at(40), caixaId } },
+      });
+    const { id: transfer } = ana
+      .records(PaymentMethodSchema)
+      .create({ nome: `TED ${order}`, tipoPagamento: "TRANSFERENCIA BANCARIA" });
+    const { pagamento } = await pay(bill!, wrong.caixaId);
+    const takeBack = () => shop.call(ana, "POST", "/contas/delete-pagamento", { id: bill, pagamentoId: pagamento.id });
+    const enter = () => pay(order.startsWith("taken") ? bill! : twin!, right.caixaId);
+    for (const step of order.startsWith("taken") ? [takeBack, enter] : [enter, takeBack]) await step();
+    expect([wrong, right].map(({ caixaId }) => balanceOf(ana, caixaId, at(20)))).toEqual([0, -1000_00]);
+  },
+);
+
 it("an entry that is deleted weeks later has never been in the account", async () => {
   const bank = testBank(shop, ana);
   const { id } = bank.books(40, -2000);

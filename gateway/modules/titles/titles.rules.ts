@@ -21,6 +21,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { demandCentre, demandPostable, groupsOthers } from "../cash/shared/chart.ts";
+import { moveBackToMistake } from "../cash/shared/mistakes.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
@@ -527,6 +528,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBef
     const wanted: Payment = { ...typed(pagamento), comprovante, situacao: "LANCADO", isWhole };
     askForWithdrawals(context, [[stored, wanted]], withdrawnBefore);
     const { title, payment } = payBill(context, stored, wanted, withdrawnBefore);
+    moveBackToMistake(context, payment.movimentoCaixaId);
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);
     return { contas: withBoletoFault(context, title), pagamento: payment };
@@ -584,6 +586,7 @@ function takeBack(context: Context, title: ContasJson, paymentId: string, reason
         isUsual: true,
       });
     const cancelled = cancelPayment(context, title.id!, paymentId, reason, more);
+    moveBackToMistake(context, payment.movimentoCaixaId);
     if (title.tipo === "pag" && payment.movimentoCaixaId) withdrawAgain(context, payment);
     return cancelled;
   });

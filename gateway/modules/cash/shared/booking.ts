@@ -77,7 +77,7 @@ export const findMovement = (context: Context, source: string, key: string): Mov
   context.records(MovimentoCaixaSchema).first({ match: { sourceKey: keyOf({ source, key }) } });
 
 /** A free timestamp: movements of one account never share one, so that their order and each balance are certain. */
-function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
+export function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
   const records = context.records(MovimentoCaixaSchema);
   const time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
   const areTaken = (count: number) =>

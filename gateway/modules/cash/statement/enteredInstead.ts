@@ -3,6 +3,7 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { drawnAt } from "../../../core/records.ts";
 import { around } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
 import { movementsOfLine, withoutLines } from "../shared/statementLines.ts";
@@ -15,8 +16,7 @@ import { OTHER_LINE } from "./takingBack.ts";
 
 const SOURCES = ["TITULO", "PEDIDO"];
 
-/** Ids begin with the second in which they were drawn. */
-const enteredAt = ({ id = "" }: MovimentoCaixaJson): number => Number.parseInt(id.slice(0, 8), 16) * 1000;
+const enteredAt = ({ id = "" }: MovimentoCaixaJson): number => drawnAt(id);
 
 /** Days between both steps of a correction, whichever comes first. */
 const APART = 1;
