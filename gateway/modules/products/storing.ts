@@ -115,8 +115,8 @@ everyMinute((store) => {
 const OTHER_SIZE = 2;
 
 /**
- * What one costs on average after its unit was changed: cable that was kept by the roll, and is by the metre now, costs a hundredth. Otherwise each metre
- * would be sold at the cost of a roll, and no purchase puts that right.
+ * What one costs on average after its unit was changed: cable that was kept by the roll, and is by the metre now, costs a hundredth. Otherwise each
+ * metre would be sold at the cost of a roll, and no purchase puts that right.
  */
 function averageInUnit(stored: ProdutoJson, next: ProdutoJson): number {
   const { custoMedio = 0 } = stored;

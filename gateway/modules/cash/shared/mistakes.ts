@@ -12,8 +12,8 @@ import { isStanding } from "./movements.ts";
 const isOfDrawer = ({ gaveta, turnoId }: MovimentoCaixaJson): boolean => Boolean(gaveta || turnoId);
 
 /**
- * Who takes back a payment of an earlier day and enters another one for that day, whichever first, has put a mistake right: the bank gives nothing back
- * today, and neither that month has paid twice, nor this one earned it. `id`: the movement of either payment.
+ * Who takes back a payment of an earlier day and enters another one for that day, whichever first, has put a mistake right: the bank gives nothing
+ * back today, and neither that month has paid twice, nor this one earned it. `id`: the movement of either payment.
  */
 export function moveBackToMistake(context: Context, id = ""): void {
   const movements = context.records(MovimentoCaixaSchema);
