@@ -17,6 +17,7 @@ import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/produ
 import { FINISHED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
+import { isStandard } from "../../../src/modules/stock/shared/locations.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -66,6 +67,18 @@ interface Source {
   units: NamedUnits;
 }
 
+/** Who makes something at once is asked for no place: an input that the usual one lacks is taken from where it lies. */
+function placeOf(
+  { estoques = {} }: ProdutoJson,
+  quantity: number,
+  { inputStockName = "" }: ProductionOrderJson,
+  usual: string,
+) {
+  const hasEnough = (id: string) => (estoques[id]?.quantidade ?? 0) >= quantity;
+  if (hasEnough(usual) || (inputStockName && !isStandard({ nome: inputStockName.toUpperCase() }))) return usual;
+  return Object.keys(estoques).find(hasEnough) ?? usual;
+}
+
 /** Takes the input for so many pieces out of stock; answers its row with the consumed quantity and cost. */
 function consume(
   context: Context,
@@ -85,7 +98,7 @@ function consume(
       lineId: `${entryId}/${input.id}`,
       produtoId: product.id!,
       quantidade: -quantity,
-      estoqueId,
+      estoqueId: placeOf(product, quantity, order, estoqueId),
       serial: takeUnits(units, product.id!, quantity),
     },
   ]);

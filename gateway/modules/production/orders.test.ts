@@ -674,6 +674,21 @@ it("what was made of goods with a mistyped price costs what it should, once thei
   expect(costs()).toEqual([6.25, 12.75]);
 });
 
+it("takes an input from where it lies, if nobody has said from where", async () => {
+  const { id: estoqueId = "" } = shop.records(EstoqueSchema).create({ nome: "Oficina" });
+  const wax = product({ nome: "Cera", un: "KG" });
+  const document = { origem: "MANUAL", origemId: wax.id! } as const;
+  moveStock(shop, document, [{ lineId: "1", produtoId: wax.id!, quantidade: 9, estoqueId }]);
+  const candle = product({
+    nome: "Vela",
+    composto: true,
+    composicaoFixa: true,
+    composicao: [{ itemId: wax.id, quantidade: 1 }],
+  });
+  await ask("POST", "/production/quick", { productId: candle.id, quantity: 5 });
+  expect(Object.values(now(wax).estoques!).map(({ quantidade }) => quantidade)).toEqual([4]);
+});
+
 it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {
   const bread = product({
     nome: "Pão",
