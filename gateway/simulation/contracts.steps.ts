@@ -182,7 +182,7 @@ export const suspendContract = step<{ contract: Contract }>({
   },
 });
 
-/** If a whole month has passed for which nothing was charged, the next one begins today. */
+/** If a whole month has passed for which nothing was charged, the next one begins today; so does one whose food nobody has handed over. */
 export const resumeContract = step<{ contract: Contract }>({
   weight: 3,
   draw: (choice, town) => ({
@@ -193,8 +193,12 @@ export const resumeContract = step<{ contract: Contract }>({
     const today = dayOf(new Date());
     const month = (await monthsOf(town, contract)).length;
     await setStatus(town, contract, "ACTIVE");
-    contract.stops.at(-1)!.until = today;
-    if (endOf(contract, month) <= today) contract.anew.push({ month, day: today });
+    const stop = contract.stops.at(-1)!;
+    stop.until = today;
+    const begin = beginOf(contract, month);
+    const hasFoodToCome =
+      stop.from <= begin && begin < today && contract.prices.findLast(({ since }) => since <= begin)!.food;
+    if (hasFoodToCome || endOf(contract, month) <= today) contract.anew.push({ month, day: today });
   },
 });
 
