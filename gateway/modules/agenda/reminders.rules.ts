@@ -163,32 +163,51 @@ const SETTLED = 5 * MINUTE;
 /** Who comes so soon hears of a change at once. */
 const SOON = 60 * MINUTE;
 
-/** Whether the staff put right what it had just typed, of which nobody has written to the customer: he may be a stranger to it. */
-function isSlip(context: Context, known: EventJson): boolean {
+/**
+ * Whether the staff put right what it had just typed, of which nobody has written to the customer: he may be a stranger to it. Who
+ * cancels an appointment means it, however new it is: its customer would come in vain.
+ */
+function isSlip(context: Context, known: EventJson, own?: EventJson): boolean {
   const { id, userId, seriesId = "", updatedAt } = known;
   // A day of a series gets a record of its own only when it is changed.
   const { createdAt } = events(context).find(seriesId) ?? known;
   return (
     Boolean(userId) &&
-    timeOf(updatedAt) - timeOf(createdAt) < 2 * SETTLED &&
+    !(own && isCancelled(own)) &&
+    timeOf(updatedAt) - timeOf(createdAt) < SETTLED &&
     !context.records(MessageSchema).exists({ match: { documentId: id } })
   );
 }
 
-/** The appointment that the customer has instead of one that has ended: its twin at the same time, or what was booked in its place. */
+/**
+ * The appointment that the customer has instead of one that has ended: its twin, or what was booked in its place at another time
+ * or for another service. Who has his nails and his hair done at the same time still hears that one of them is off.
+ */
 function insteadOf(context: Context, known: EventJson, now: number): EventJson | undefined {
   const { id, customerId, recurrenceRule } = known;
   if (recurrenceRule || !customerId) return undefined;
   const start = timeOf(known.startTime);
-  const isComing = (event: EventJson) =>
-    event.id !== id && event.customerId === customerId && !isCancelled(event) && timeOf(event.startTime) > now;
-  const since = new Date(timeOf(known.updatedAt) - SETTLED).toISOString();
-  const isNew = { fieldName: "createdAt", operator: "GTE", value: since } as const;
-  const booked = events(context).list({ match: { customerId }, conditions: [isNew] });
+  const changed = timeOf(known.updatedAt);
+  // What was booked together with it is no replacement.
+  const since = changed - timeOf(known.createdAt) < SETTLED ? changed : changed - SETTLED;
   const service = calledService(context, known);
-  return (
-    eventsBetween(context, start, start + 1).find((event) => timeOf(event.startTime) === start && isComing(event)) ??
-    booked.find((event) => !event.seriesId && isComing(event) && calledService(context, event) === service)
+  const isNew = { fieldName: "createdAt", operator: "GTE", value: new Date(since).toISOString() } as const;
+  const booked = events(context).list({ match: { customerId }, conditions: [isNew] });
+  const isInstead = (event: EventJson) => {
+    const isSameTime = timeOf(event.startTime) === start;
+    const isSameService = calledService(context, event) === service;
+    return isSameTime ? isSameService || timeOf(event.createdAt) >= since : isSameService && !event.seriesId;
+  };
+  return [
+    ...eventsBetween(context, start, start + 1).filter((event) => timeOf(event.startTime) === start),
+    ...booked,
+  ].find(
+    (event) =>
+      event.id !== id &&
+      event.customerId === customerId &&
+      !isCancelled(event) &&
+      timeOf(event.startTime) > now &&
+      isInstead(event),
   );
 }
 
@@ -210,7 +229,7 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     };
     const told = event ?? known;
     // The event was moved back, or is over: nothing to tell.
-    if ((event && !isMoved) || timeOf(told.startTime) <= now || isSlip(context, known)) isFirst();
+    if ((event && !isMoved) || timeOf(told.startTime) <= now || isSlip(context, known, own)) isFirst();
     else await orLater(context, told, tellCustomer(context, told, event ? "moved" : "cancelled", isFirst));
   }
 }

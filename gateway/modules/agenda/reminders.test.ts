@@ -309,3 +309,20 @@ it("says nothing of a twin that is deleted or a customer chosen by mistake, and 
   reserve("anew", 50);
   expect(await told()).toEqual([["lembrete"], [], ["mudou"]]);
 });
+
+it("tells whoever was booked minutes ago that this was cancelled, also if he has another service at the same time", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  company.records(PersonSchema).create({ name: "Rita", contacts: [{ email: "rita@x.example" }] }, "rita");
+  const startTime = new Date(Date.now() + 50 * 3_600_000).toISOString();
+  const [hair] = ["Corte", "Unhas"].map((title) => {
+    const event = { title, scheduleId: "salas", customerId: "rita", startTime };
+    return book(company, event, { ignoreConflicts: true }).event!.id!;
+  });
+  later(4);
+  changeEvent(company, hair!, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED" }));
+  later(6);
+  await tellChanges(company);
+  expect(mailsTo(store, "rita@x.example").map(({ subject }) => subject)).toEqual([
+    expect.stringContaining("cancelado"),
+  ]);
+});

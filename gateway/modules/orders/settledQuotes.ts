@@ -6,12 +6,21 @@ import { findDeal } from "../crm/shared/deals.ts";
 import { hasBoughtLike } from "./shared/inactivity.ts";
 import { changeOrder, withEvent } from "./shared/orders.ts";
 
+const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): string[] =>
+  [...produtos.map(({ produtoId }) => produtoId), ...servicos.map(({ servicoId }) => servicoId)].filter(
+    (id) => id !== undefined,
+  );
+
 /** Why the customer is no longer asked about a quote by itself, or "". One that was sent anew counts from then on. */
-function whySettled(context: Context, { origem, origemId, pessoa, valorTotal, createdAt, events = [] }: PedidoJson) {
+function whySettled(context: Context, quote: PedidoJson): string {
+  const { origem, origemId, pessoa, valorTotal, createdAt, events = [] } = quote;
   const deal = origem === "crm.deal" ? findDeal(context, origemId) : undefined;
   if (deal && !isOpenDeal(deal)) return "a oportunidade deste orçamento está encerrada";
   const sent = events.findLast(({ type }) => type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER");
-  return hasBoughtLike(context, pessoa?.id, valorTotal, sent?.createdAt ?? createdAt)
+  const offered = new Set(itemsOf(quote));
+  // A regular customer goes on buying other things while he thinks about it.
+  const isInstead = (order: PedidoJson) => order.tipo === "orc" || itemsOf(order).some((id) => offered.has(id));
+  return hasBoughtLike(context, pessoa?.id, valorTotal, sent?.createdAt ?? createdAt, isInstead)
     ? "o cliente comprou depois deste orçamento"
     : "";
 }

@@ -290,6 +290,10 @@ it("no longer reminds of a quote whose customer took the other one, or bought at
   await post(`/${taken.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
   const bought = await sale(4, "till");
   await post(`/${bought.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  // A regular customer who buys other things goes on thinking about it.
+  ana.records(ProdutoSchema).create({ nome: "Caneca", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "caneca");
+  const usual = await sale(4, "waits", { produtos: [{ produtoId: "caneca", quantidade: 8 }] });
+  await post(`/${usual.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 80 }] });
   for (const day of [18, 19, 21]) await remindCustomers(ana, new Date(`2032-05-${day}T09:00:00-03:00`));
   const told = (id: string) => ana.records(MessageSchema).count({ match: { documentId: id } });
   expect(ids.map(told)).toEqual([0, 0, 2]);

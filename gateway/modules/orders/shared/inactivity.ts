@@ -2,6 +2,7 @@
 import type { InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
@@ -43,15 +44,23 @@ export const hasDealtSince = (context: Context, personIds: readonly string[], si
   );
 
 /** Whether the customer has bought since then what may be this offer, or has accepted another one like it: any sale of at least half its worth. */
-export const hasBoughtLike = (context: Context, personId = "", worth: unknown, since = ""): boolean =>
+export const hasBoughtLike = (
+  context: Context,
+  personId = "",
+  worth: unknown,
+  since = "",
+  isLike: (order: PedidoJson) => boolean = () => true,
+): boolean =>
   Boolean(personId && Number(worth)) &&
-  orders(context).exists({
-    match: { "pessoa.id": personId, situacao: "FECHADO" },
-    conditions: [
-      { fieldName: "dataHoraFechamento", operator: "GTE", value: since },
-      { fieldName: "valorTotal", operator: "GTE", value: String(Number(worth) / 2) },
-    ],
-  });
+  orders(context)
+    .list({
+      match: { "pessoa.id": personId, situacao: "FECHADO" },
+      conditions: [
+        { fieldName: "dataHoraFechamento", operator: "GTE", value: since },
+        { fieldName: "valorTotal", operator: "GTE", value: String(Number(worth) / 2) },
+      ],
+    })
+    .some(isLike);
 
 /** All customers of the rule, the longest inactive first. Those who never bought are left out. */
 export async function customersWithoutSale(
