@@ -119,7 +119,9 @@ function gone(context: Context, numero: number, from: number, until: number): nu
   const unread = nozzles(context).filter(
     (bico) => Number(bico.numTanque) === numero && !given.some(({ numBico }) => numBico === bico.numero),
   );
-  const byHand = soldByHand(context, new Date(from).toISOString(), new Date(until + 1).toISOString());
+  const byHand = unread.length
+    ? soldByHand(context, new Date(from).toISOString(), new Date(until + 1).toISOString())
+    : [];
   return sum([
     ...given.filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO").map(({ volume }) => volume),
     ...byHand.filter(({ numBico }) => unread.some((bico) => bico.numero === numBico)).map(({ litros }) => litros),

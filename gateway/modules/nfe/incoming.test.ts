@@ -1728,6 +1728,10 @@ it("what was kept by the box, and is by the piece now, costs a piece's price and
   const [next] = (await arrive()).produtos!;
   expect([next.produtoId, next.conversaoUn, Number(next.conversaoFator ?? 0)]).toEqual([id, "UN", 0]);
   expect(records.get(id).custoMedio).toBe(10);
+  // Who puts right a wrong unit and a cost that nobody had typed soundly leaves the average as it is.
+  await ask("shop", "PUT", "/produtos", { produto: { ...records.get(id), precoCusto: 0.01 } });
+  await ask("shop", "PUT", "/produtos", { produto: { ...records.get(id), un: "KG", precoCusto: 11 } });
+  expect(records.get(id).custoMedio).toBe(10);
 });
 
 it("an own note of another system comes in as it was signed, however its XML is written, and not with another total", async () => {

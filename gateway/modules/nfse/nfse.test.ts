@@ -810,6 +810,9 @@ it("a note that a colleague has typed for the same work is asked about before th
   const issue = (more = {}) => outcome(ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", ...more }));
   expect(await issue()).toMatch(/^NOTA_IGUAL: .*213,00 para Padaria Lua/);
   expect(await issue({ maisUma: true })).toBe("done");
+  // Who gets such notes every few days, as for sessions, is not asked about each of them.
+  const session = await typed([line], { tomador: { ...person, endereco } });
+  expect(await outcome(ask("POST", "/nfse/emitir", { nfse: { id: session } }))).toBe("done");
 });
 
 it("a work that is noted by half in advance gets a note of the rest at its end, once", async () => {

@@ -121,9 +121,15 @@ const OTHER_SIZE = 2;
 function averageInUnit(stored: ProdutoJson, next: ProdutoJson): number {
   const { custoMedio = 0 } = stored;
   if (!custoMedio || !isOtherUnit(stored.un, next.un)) return custoMedio;
-  const sizes = (["precoCusto", "valorUnitario"] as const).map((member) => (next[member] ?? 0) / (stored[member] || 1));
-  const size = sizes.find((one) => one > 0 && Math.max(one, 1 / one) > OTHER_SIZE);
-  return size ? round(custoMedio * size, 6) : custoMedio;
+  const timesOff = (one: number, other: number) => Math.max(one / other, other / one);
+  for (const member of ["precoCusto", "valorUnitario"] as const) {
+    const [before, now] = [stored[member] ?? 0, next[member] ?? 0];
+    // An average that suits the new amount is in the new unit already: only what was typed wrongly has been put right.
+    const isInOldUnit = timesOff(custoMedio, before) < timesOff(custoMedio, now);
+    if (before > 0 && now > 0 && timesOff(before, now) > OTHER_SIZE && isInOldUnit)
+      return round((custoMedio * now) / before, 6);
+  }
+  return custoMedio;
 }
 
 function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {

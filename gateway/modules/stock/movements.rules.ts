@@ -16,6 +16,7 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { demandOwnWork, demandSeen, writersOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -375,10 +376,16 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
     return writer !== userId && dayOf(dataHoraMovimento) === today();
   };
   const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
+  /** Who has moved as many by hand since then has said that they are others, and is not asked again each day. */
+  const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean) => {
+    const last = movedBy(context, document, lines, origem, isMeant);
+    const since = last && movedBy(context, document, lines, ["MANUAL"], (other) => other !== last.id);
+    return since && since.at > last.at ? undefined : last;
+  };
   const found =
-    movedBy(context, document, lines, isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
-    (isExit && pessoa?.id ? movedBy(context, document, lines, ["VENDA"], isToBuyer) : undefined) ??
-    movedBy(context, document, lines, ["MANUAL"], isOfColleague);
+    movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
+    (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
+    movedLast(["MANUAL"], isOfColleague);
   if (!found) return;
   const done = isExit ? "saíram do estoque" : "entraram";
   const what = nameOf(movement).toLowerCase();

@@ -317,6 +317,8 @@ it("a delivery comes in once, whoever enters it again after its note or a collea
   expect(await deliver(30)).toContain("JA_MOVIDO: Estas mercadorias já entraram pela nota 93, de");
   expect(await deliver(30, ana, { sameGoods: true })).toContain("Exclua esta entrada");
   expect([await deliver(30, ana, { sameGoods: false }), stock("vela")]).toEqual(["done", 100]);
+  // Once said to be others, they are not asked about again.
+  expect([await deliver(30), stock("vela")]).toEqual(["done", 130]);
   // Whoever loads the car writes down what the customer has bought.
   const { id: spa } = ana.records(PersonSchema).create({ name: "Spa Lua" });
   const [pessoa, produtos] = [{ id: spa, nome: "Spa Lua" }, [{ produtoId: "vela", quantidade: 6 }]];

@@ -39,7 +39,7 @@ export function movedBy(
   lines: readonly StockLine[],
   origem: readonly StockSource[],
   isMeant: (id: string) => boolean = () => true,
-): { id: string; name: string } | undefined {
+): { id: string; name: string; at: string } | undefined {
   const wanted = amountsOf(lines);
   const [produtoId] = wanted.keys();
   if (!produtoId) return undefined;
@@ -61,5 +61,6 @@ export function movedBy(
   );
   if (!found) return undefined;
   const name = named[found.origem as StockSource]!(found);
-  return { id: found.origemId!, name: `${name}, de ${dayText(dayOf(found.createdAt!))}` };
+  const at = found.createdAt!;
+  return { id: found.origemId!, name: `${name}, de ${dayText(dayOf(at))}`, at };
 }
