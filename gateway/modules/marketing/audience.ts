@@ -320,16 +320,16 @@ export function audienceOf(
   campaign: CampaignJson = {},
 ): Audience {
   const contacts = contactsOf(context, segment);
-  const reached = new Set([
-    ...(stoppedId ? reachedBy(context, stoppedId) : []),
-    ...reachedByTwins(context, { ...campaign, channel }),
-  ]);
+  const own = stoppedId ? reachedBy(context, stoppedId) : new Set<string>();
+  const reached = new Set([...own, ...reachedByTwins(context, { ...campaign, channel })]);
   const all = [...byAddress(contacts, channel)];
   const recipients = all.filter(([address]) => !reached.has(addressKey(address))).map(([, contact]) => contact);
   const why = recipients.length
     ? ""
     : all.length
-      ? "Todos os contatos já receberam esta campanha."
+      ? all.every(([address]) => own.has(addressKey(address)))
+        ? "Todos os contatos já receberam esta campanha."
+        : "Todos os contatos acabaram de receber esta mensagem por outra campanha. Para escrever de novo, mude o texto ou o assunto."
       : whyNobody(segment, contacts, channel);
   return { recipients, leftOut: contacts.length - recipients.length, why };
 }

@@ -220,8 +220,8 @@ function preview(
   { limit = 20, main = "" }: FilterJson = {},
 ): CampaignPreviewJson {
   const channel = campaign.channel ?? "email";
-  const segment = context.records(SegmentSchema).get(segmentId);
-  const { recipients, leftOut } = audienceOf(context, segment, channel, "", campaign);
+  // Whoever got the same by another campaign is still shown: a preview is for looking at the text.
+  const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
   const shown = ({ id, name, email, phone, ...contact }: ContactJson) => ({
     id,
     name,
