@@ -84,6 +84,45 @@ it("pays the market's paper notes with the round sum that was taken out of the s
   expect([shop.inSafe(), standing.filter(({ valor }) => Number(valor) > 0)]).toEqual([-781.2, []]);
 });
 
+it("asks once whether the same sum of each day was for the same bill of each day, and each time where it was", async () => {
+  const shop = makeShop("bakery");
+  const { ana } = shop.people;
+  const start = Date.now();
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }).id!;
+  const pay = (pessoaId: string, valor: number, key: string, withdrawnBefore?: boolean) => {
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: pessoaId + key }, [
+      { key, descricao: "Do dia", pessoaId, valor },
+    ]);
+    const request = { id: bill!.id, pagamento: { formaPagamentoId, valor }, withdrawnBefore };
+    return outcome(call(ana, "POST", "/contas/add-pagamento", request)).then((answer) => answer.slice(0, 14));
+  };
+  const live = async (pessoaId: string, valor: number, isSame: boolean) => {
+    const told: string[] = [];
+    for (const day of [1, 2, 3, 4]) {
+      vi.setSystemTime(start + day * 86_400_000);
+      if (day > 1) told.push(await pay(pessoaId, valor, `${day}`));
+      if (told.at(-1) === "MESMO_DINHEIRO") await pay(pessoaId, valor, `${day}+`, isSame);
+      vi.setSystemTime(Date.now() + 60_000);
+      const movimentoCaixa = {
+        caixa: shop.safe,
+        valor,
+        operacao: "d",
+        tipoPagamento: "DINHEIRO",
+        descricao: pessoaId,
+      };
+      await call(ana, "POST", "/movimento-caixa", { movimentoCaixa });
+    }
+    return told;
+  };
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  try {
+    expect(await live("snack", 50, false)).toEqual(["MESMO_DINHEIRO", "done", "done"]);
+    expect(await live("baker", 70, true)).toEqual(["MESMO_DINHEIRO", "MESMO_DINHEIRO", "MESMO_DINHEIRO"]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it("misses nothing in the drawer after change came back, or a payment with last month's cash was a mistake", async () => {
   const shop = makeShop("ice");
   const { ana } = shop.people;

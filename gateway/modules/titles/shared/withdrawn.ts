@@ -28,7 +28,7 @@ import {
 } from "./advances.ts";
 import { debtOn } from "./debt.ts";
 import { paymentOf } from "./paymentIds.ts";
-import { bookPayment, lowerPayable, methodOf, titleLabel, type Payment } from "./titles.ts";
+import { bookPayment, lowerPayable, methodOf, titleLabel, titles, type Payment } from "./titles.ts";
 
 /** Bills that a driver brings along are entered within days. */
 const DAYS = 10;
@@ -90,6 +90,34 @@ const isJust =
 export const advanceOn = (context: Context, title: ContasJson, cents: Cents): MovimentoCaixaJson | undefined =>
   withdrawalsFor(context, title, cents).findLast((movement) => isJust(cents)(movement) && isFor(movement, title));
 
+/** What has taken back a withdrawal when a bill was paid with it at that moment. */
+const replacedAt = (context: Context, dataHora?: string): MovimentoCaixaJson | undefined =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { source: [...SOURCES], createdAt: dataHora } })
+    .find((one) => one.reversesId && Number(one.valor) > 0);
+
+/** Whoever takes out the same sum for the same thing each day, and has paid such a bill beside it on an earlier day, isn't asked each time. */
+function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  const { tipo, pessoaId, valor } = title;
+  if (!taken.length || !pessoaId) return taken;
+  const paid = titles(context)
+    .list({ match: { tipo, pessoaId, valor }, limit: 0 })
+    .flatMap(({ pagamentos = [] }) => pagamentos)
+    .filter(
+      ({ situacao, tipoPagamento, dataHora = "" }) =>
+        situacao !== "CANCELADO" &&
+        tipoPagamento === "DINHEIRO" &&
+        dataHora >= sinceDays(DAYS) &&
+        dayOf(dataHora) < today() &&
+        !replacedAt(context, dataHora),
+    )
+    .map(({ dataHora = "" }) => dataHora);
+  const kindOf = (movement: MovimentoCaixaJson) => `${movement.valor} ${movement.descricao}`;
+  const habits = new Set(taken.filter(({ createdAt = "" }) => paid.some((at) => at > createdAt)).map(kindOf));
+  return taken.filter((movement) => isFor(movement, title) || !habits.has(kindOf(movement)));
+}
+
 /**
  * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
  * bill is most of it then.
@@ -99,7 +127,7 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   if (!isCash || paymentOf(title, payment.id)) return undefined;
   const cents = paidBy(title, payment);
   const isUnnamed = isUnnamedIn(context);
-  const taken = withdrawalsFor(context, title, cents);
+  const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents));
   const equal = taken.filter(isJust(cents));
   // What owners take home from the till each evening is no such sum.
   const isLarger = (movement: MovimentoCaixaJson) =>
@@ -280,9 +308,7 @@ export function payWithAdvance(
 export function withdrawAgain(context: Context, { movimentoCaixaId = "", dataHora }: PagamentoJson): void {
   const movements = context.records(MovimentoCaixaSchema);
   const { valor, reversedById = "" } = movements.find(movimentoCaixaId) ?? {};
-  const replaced = movements
-    .list({ match: { source: [...SOURCES], createdAt: dataHora } })
-    .find((one) => one.reversesId && Number(one.valor) > 0);
+  const replaced = replacedAt(context, dataHora);
   const back = movements.find(reversedById);
   if (replaced && back) withdraw(context, movements.get(replaced.reversesId!), -toCents(valor), back);
 }
