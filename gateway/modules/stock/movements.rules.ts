@@ -371,9 +371,18 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const isExit = type === "OUTPUT";
   const document = { origemId: id, pessoaId: pessoa?.id };
   const lines = produtos.map(lineOf).map((line) => (isExit ? { ...line, quantidade: -line.quantidade } : line));
-  const isOfColleague = (other: string) => {
-    const { userId: writer, dataHoraMovimento = "" } = movements(context).find(other) ?? {};
-    return writer !== userId && dayOf(dataHoraMovimento) === today();
+  const written = (one: string) => {
+    const { userId: writer, dataHoraMovimento = "" } = movements(context).find(one) ?? {};
+    return { writer, day: dayOf(dataHoraMovimento) };
+  };
+  const byAnother =
+    (writer = userId, day = today()) =>
+    (other: string) =>
+      written(other).writer !== writer && written(other).day === day;
+  /** Two people who each take one home every day were asked on the first of them. */
+  const isUsual = (one: string) => {
+    const { writer, day } = written(one);
+    return day < today() && Boolean(movedBy(context, document, lines, ["MANUAL"], byAnother(writer, day)));
   };
   const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
   /** Who has moved as many by hand since then has said that they are others, and is not asked again each day. */
@@ -382,10 +391,14 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
     const since = last && movedBy(context, document, lines, ["MANUAL"], (other) => other !== last.id);
     return since && since.at > last.at ? undefined : last;
   };
+  const byColleague = () => {
+    const last = movedLast(["MANUAL"], byAnother());
+    return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;
+  };
   const found =
     movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
-    movedLast(["MANUAL"], isOfColleague);
+    byColleague();
   if (!found) return;
   const done = isExit ? "saíram do estoque" : "entraram";
   const what = nameOf(movement).toLowerCase();

@@ -327,6 +327,35 @@ it("a delivery comes in once, whoever enters it again after its note or a collea
   expect(await outcome(ask("/finaliza", { movementId: exit }))).toContain("já saíram do estoque pela venda (Pedido Nº");
 });
 
+it("two people who each take one home every day are asked about it once, and a delivery that both enter is still noticed", async () => {
+  const start = Date.now();
+  const move = async (who: string, type: number, produtoId: string, sameGoods?: boolean) => {
+    vi.setSystemTime(Date.now() + 60_000);
+    const stockMovement = { type, motivo: "Todo dia", produtos: [{ produtoId, quantidade: 1, valorUnitario: 4 }] };
+    const made = await shop.call<{ stockMovement: StockMovementJson }>(shop.as(who), "POST", "/stock-movement", {
+      stockMovement,
+    });
+    const request = { movementId: made.stockMovement.id, sameGoods };
+    return (await outcome(shop.call(shop.as(who), "POST", "/stock-movement/finaliza", request))).slice(0, 9);
+  };
+  shop.system.users.create({ ...ana.user, name: "Davi" }, "davi");
+  for (const id of ["caneca", "broa"]) ana.records(ProdutoSchema).create({ nome: id, un: "UN" }, id);
+  const told: string[] = [];
+  try {
+    for (const day of [0, 1, 2]) {
+      vi.useFakeTimers({ toFake: ["Date"], now: start + day * 86_400_000 });
+      await move(ana.user!.id!, 1, "caneca");
+      told.push(await move("davi", 1, "caneca"));
+      if (!day) await move("davi", 1, "caneca", false);
+      await move(day % 2 ? "davi" : ana.user!.id!, 0, "broa");
+    }
+    told.push(await move("davi", 0, "broa"));
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(told).toEqual(["JA_MOVIDO", "done", "done", "JA_MOVIDO"]);
+});
+
 it("goods that somebody has counted at their own record come in no second time with their note, whose whole bill was typed", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Split 12000", un: "UN", situacao: "ATIVO" }).id!;
   const count = (quantidade: number) =>
