@@ -835,6 +835,29 @@ it("a work that is noted by half in advance gets a note of the rest at its end, 
   ]);
 });
 
+it.each([
+  ["a discount", { descontoIncondicional: 15 }],
+  ["a rounded price", { quantidade: 1, valorUnitario: -0.02 }],
+])("%s in a note leaves nothing for a second one", async (_, typedIn) => {
+  const { pedido } = await soldHours();
+  const make = async (apenasGerar = false) => {
+    const request = { ids: [pedido.id], tipo: "nfse", apenasGerar, maisUma: true };
+    return serviceNotesOn((await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido);
+  };
+  const [{ id = "" } = {}] = await make(true);
+  const draft = await read(id);
+  const [line] = draft.servicos!;
+  const { valorUnitario = 0, ...more } = { valorUnitario: 0, ...typedIn };
+  const servico = {
+    ...line,
+    ...more,
+    valorUnitario: valorUnitario ? draft.total! + valorUnitario : line!.valorUnitario,
+  };
+  await ask("PUT", `/nfse/${id}/servicos/${line!.id}`, { servico });
+  await emit(id);
+  expect((await make()).map((note) => note.id)).toEqual([id]);
+});
+
 it("taxes that a customer withholds stay withheld on the note that follows a cancelled one", async () => {
   const { pedido } = await soldHours();
   const make = async (apenasGerar = false) => {

@@ -227,9 +227,12 @@ function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[])
   return left;
 }
 
+/** Parts of a price that were typed by the piece may miss it by so much. */
+const ROUNDING: Cents = 5;
+
 /**
  * What is left of works of which sent notes bear a part, such as the half that the customer has paid in advance. Amounts that were lowered since by
- * a replaced note, a return or a contract's balance leave nothing.
+ * a discount in the note, a replaced note, a return or a contract's balance leave nothing.
  */
 function restsOf(
   items: readonly ServicoItemJson[],
@@ -243,8 +246,10 @@ function restsOf(
   const lines = living.flatMap(({ servicos = [] }) => servicos);
   return items.flatMap((item) => {
     const noted = lines.filter(({ vendaItemId }) => vendaItemId && vendaItemId === item.vendaItemId);
-    const left = chargedFor(item) - addCents(noted.map(chargedFor));
-    return noted.length && left > 0
+    const discount = addCents(noted.map(({ descontoIncondicional }) => toCents(descontoIncondicional)));
+    const given = Math.max(0, discount - toCents(item.descontoIncondicional));
+    const left = chargedFor(item) - addCents(noted.map(chargedFor)) - given;
+    return noted.length && left > ROUNDING
       ? { ...item, quantidade: 1, valorUnitario: fromCents(left), descontoIncondicional: 0 }
       : [];
   });
