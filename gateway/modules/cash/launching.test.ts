@@ -608,6 +608,15 @@ it("bills that were paid with the company's card are no second expense once its 
   );
   expect([await launched(bank, -550, "SIM"), bank.balance()]).toEqual(["done", -550_00]);
   expect(balanceOf(own, accountOf(own, "Cartão da empresa").id!)).toBe(0);
+
+  // With several cards, each way of paying may name its own.
+  const blue = own.records(CaixaSchema).create({ nome: "Azul", tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" }).id!;
+  const byBlue = own.records(PaymentMethodSchema).create({ ...method, nome: "Cartão Azul", caixaId: blue }).id;
+  const [bill] = makeTitles(own, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+    { key: "1", descricao: "Farinha", valor: 80, vencimento: startOf(ago(9)) },
+  ]);
+  bookPayment(own, bill!.id!, { id: newId(), formaPagamentoId: byBlue, valor: 80 });
+  expect(balanceOf(own, blue)).toBe(-80_00);
 });
 
 it("an advance that was launched before its bill or order was entered counts in it", async () => {

@@ -31,10 +31,15 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
 
 const CARD_ACCOUNT = "Cartão da empresa";
 
-/** The company's own credit card, with which it buys: no other account has less until its bill is paid. Made when it is first needed. */
-export function ownCard(context: Context): CaixaJson {
+/**
+ * The company's own credit card, with which it buys: no other account has less until its bill is paid. Made when it is first needed. `ofMethod`: the
+ * account of the payment's method, which tells one card from another, unless it is the bank's for what customers pay.
+ */
+export function ownCard(context: Context, ofMethod?: string): CaixaJson {
   const records = context.records(CaixaSchema);
   const cards = records.list({ match: { tipo: "TIPO_CAIXA_CARTAO" } }).filter(({ inativo }) => !inativo);
+  const named = cards.find(({ id }) => id === ofMethod);
+  if (named) return named;
   if (cards.length > 1)
     throw invalid(`Escolha com qual cartão foi pago: ${cards.map(({ nome }) => `"${nome}"`).join(", ")}.`, "caixaId");
   return (

@@ -90,7 +90,16 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
 
 /** As people call it; food and bus fares are paid beside the wage. */
 const ADVANCE = /\b(vales?|adiant\w*)\b(?!\W+(refei|alim|transp|comb|cult))/;
-export const isCalledAdvance = ({ descricao = "" }: Named): boolean => ADVANCE.test(fold(descricao));
+const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
+
+/** Whether it was an advance for whom the bill is owed, and the word isn't of his name: "Leite Vale do Sol". */
+export function isCalledAdvance({ descricao }: Named, { pessoaNome }: ContasJson): boolean {
+  const name = ` ${wordsIn(pessoaNome).join(" ")} `;
+  const words = wordsIn(descricao);
+  const isOfName = (word: string, place: number) =>
+    name.includes(` ${words[place - 1]} ${word} `) || name.includes(` ${word} ${words[place + 1]} `);
+  return ADVANCE.test(words.filter((word, place) => !isOfName(word, place)).join(" "));
+}
 export const calledAdvance: FilterJson = {
   orConditions: ["vale", "adiant"].map((value) => ({ fieldName: "descricao", operator: "CONTAINS", value })),
 };
@@ -125,7 +134,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
       (one) =>
         one.id !== title.id &&
         one.planoContaId === title.planoContaId &&
-        !isCalledAdvance(one) &&
+        !isCalledAdvance(one, title) &&
         !one.pagamentos?.some(isOff),
     )
     .map(({ ultimoPagamentoEm = "" }) => dayOf(ultimoPagamentoEm))
@@ -142,7 +151,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
 /** What he has got in advance of this bill, but for cash of the till. It may stand with the wages, and the bill with the commissions. */
 export const advancesOf = (context: Context, title: ContasJson, at: string): Advance[] =>
   paidBefore(context, {
-    isHis: (one) => isCalledAdvance(one) && isFor(one, title),
+    isHis: (one) => isCalledAdvance(one, title) && isFor(one, title),
     at,
     more: calledAdvance,
   });

@@ -868,7 +868,7 @@ function moveMoney(
   const place =
     title.tipo === "rec" && staysInDrawer(context, method?.tipoPagamento)
       ? method?.caixaId
-      : payment.caixaId || (isOwnCard ? planned || ownCard(context).id : method?.caixaId || planned);
+      : payment.caixaId || (isOwnCard ? planned || ownCard(context, method?.caixaId).id : method?.caixaId || planned);
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const aReceber = isOwedByAcquirer(title, payment, method);
   const account = aReceber ? accountUntilPaid(context, place, otherwise) : accountOf(context, place, otherwise);

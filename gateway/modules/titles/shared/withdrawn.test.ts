@@ -193,6 +193,27 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
   vi.useRealTimers();
 });
 
+it("takes nothing off the bills of a supplier in whose name there is such a word", async () => {
+  const shop = makeShop("milk");
+  const { ana } = shop.people;
+  const pix = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const pessoaNome = "Laticínios Vale do Sol";
+  const pessoaId = ana.records(PersonSchema).create({ name: pessoaNome }).id;
+  for (const [descricao, valor] of [
+    ["Leite Vale do Sol", 300],
+    ["NF-e 12, parcela 1 de 1", 500],
+  ] as const) {
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: descricao }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome },
+    ]);
+    const pagamento = { formaPagamentoId: pix, caixaId: shop.safe, valor };
+    await call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento });
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
+  }
+  vi.useRealTimers();
+  expect(shop.inSafe()).toBe(-800);
+});
+
 it("takes weekly advances off the many small bills of a month, wherever they were booked", async () => {
   const shop = makeShop("paint");
   const { ana, lia } = shop.people;

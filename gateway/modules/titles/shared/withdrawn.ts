@@ -60,7 +60,7 @@ function withdrawalsFor(
     movement.source === "SANGRIA"
       ? staysOutside(context, movement)
       : isStanding(movement) &&
-        (isUnnamed(movement) || movement.planoContaId === title.planoContaId || isCalledAdvance(movement)) &&
+        (isUnnamed(movement) || movement.planoContaId === title.planoContaId || isCalledAdvance(movement, title)) &&
         (!movement.pessoaId || movement.pessoaId === title.pessoaId);
   return context
     .records(MovimentoCaixaSchema)
@@ -144,11 +144,12 @@ type Bill = readonly [title: ContasJson, payment: Payment];
 type Off = Advance & { off: Cents };
 
 const cashFor = (context: Context, title: ContasJson): MovimentoCaixaJson[] =>
-  withdrawalsFor(context, title, 1, calledAdvance).filter((one) => isCalledAdvance(one) && isFor(one, title));
+  withdrawalsFor(context, title, 1, calledAdvance).filter((one) => isCalledAdvance(one, title) && isFor(one, title));
 
 /** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
 function advanceOff(context: Context, [title, payment]: Bill, gone: readonly Off[] = []) {
-  const isKnown = title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title);
+  const isKnown =
+    title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title, title);
   if (isKnown || paymentOf(title, payment.id)) return undefined;
   const cash = cashFor(context, title);
   const at = payment.dataHora ?? new Date().toISOString();

@@ -335,11 +335,13 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   /** A title of the same person and amount, or one that comes each month, that falls due at the same time as this new one. */
-  async likeNew({ pessoaId, valor, vencimento, parcelas }: ContasJson): Promise<ContasJson | undefined> {
+  async likeNew(record: ContasJson): Promise<ContasJson | undefined> {
+    const { pessoaId, valor, vencimento, parcelas } = record;
     if (!pessoaId || !valor || !vencimento || Number(parcelas) > 1) return undefined;
     const conditions = [
       { fieldName: "pessoaId", value: pessoaId },
-      ...aboutAsMuch(valor),
+      // What will come each month itself, such as the internet beside the phone, is no month's bill of another.
+      ...(isRecurring(record) ? [{ fieldName: "valor", value: String(valor) }] : aboutAsMuch(valor)),
       { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" },
     ] as const;
     // Who is paid every week has more of them than anybody reads: ask for those days alone.
