@@ -15,6 +15,8 @@ import { titles } from "./titles.ts";
 export interface Advance {
   /** Of its bill or movement. */
   id: string;
+  /** Whoever has got it, if the register knows him. */
+  pessoaId?: string;
   amount: Cents;
   at: string;
   what: string;
@@ -39,8 +41,15 @@ interface Wanted {
   more?: FilterJson;
 }
 
-export const asAdvance = ({ id = "", valor, createdAt = "", descricao = "" }: MovimentoCaixaJson): Advance => ({
+export const asAdvance = ({
+  id = "",
+  pessoaId,
+  valor,
+  createdAt = "",
+  descricao = "",
+}: MovimentoCaixaJson): Advance => ({
   id,
+  pessoaId,
   amount: -toCents(valor),
   at: createdAt,
   what: descricao,
@@ -63,8 +72,9 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
       conditions: around([at], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
     })
     .filter(isHis)
-    .map(({ id = "", valor, ultimoPagamentoEm = "", descricao = "" }) => ({
+    .map(({ id = "", pessoaId, valor, ultimoPagamentoEm = "", descricao = "" }) => ({
       id,
+      pessoaId,
       amount: toCents(valor),
       at: ultimoPagamentoEm,
       what: descricao,
@@ -148,10 +158,13 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     .filter(({ amount }) => amount > 0);
 }
 
-/** What he has got in advance of this bill, but for cash of the till. It may stand with the wages, and the bill with the commissions. */
-export const advancesOf = (context: Context, title: ContasJson, at: string): Advance[] =>
-  paidBefore(context, {
-    isHis: (one) => isCalledAdvance(one, title) && isFor(one, title),
-    at,
-    more: calledAdvance,
+/** All that people have got in advance, but for cash of the till. */
+export const givenBefore = (context: Context, at: string): Advance[] =>
+  paidBefore(context, { isHis: () => true, at, more: calledAdvance });
+
+/** What of it was for this bill. It may stand with the wages, and the bill with the commissions. */
+export const advancesOf = (title: ContasJson, given: readonly Advance[]): Advance[] =>
+  given.filter(({ pessoaId, what: descricao }) => {
+    const one = { pessoaId, descricao };
+    return isCalledAdvance(one, title) && isFor(one, title);
   });

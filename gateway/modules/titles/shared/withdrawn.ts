@@ -21,6 +21,7 @@ import {
   advancesOf,
   asAdvance,
   calledAdvance,
+  givenBefore,
   isCalledAdvance,
   isFor,
   stillToTakeOff,
@@ -38,6 +39,8 @@ const MARKET_DAYS = 4;
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
 const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
+type Bill = readonly [title: ContasJson, payment: Payment];
+
 const paidBy = (title: ContasJson, { valor }: Payment): Cents =>
   valor === undefined ? debtOn(title).total : toCents(valor);
 
@@ -47,12 +50,24 @@ const isUnnamedIn = (context: Context) => {
   return ({ planoContaId }: MovimentoCaixaJson) => !planoContaId || planoContaId === usual;
 };
 
-/** Cash that has left the company of late, at least so much at once, and perhaps for this bill. */
+/** Cash that has left the company of late, at least so much at once. */
+const cashGone = (context: Context, cents: Cents, more: FilterJson = {}): MovimentoCaixaJson[] =>
+  context.records(MovimentoCaixaSchema).list({
+    ...more,
+    match: { source: [...SOURCES], tipoPagamento: "DINHEIRO" },
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: sinceDays(ADVANCE_DAYS) },
+      { fieldName: "valor", operator: "LTE", value: String(-fromCents(cents)) },
+    ],
+    orderBy: [{ fieldName: "code" }],
+  });
+
+/** What of it may have been for this bill. */
 function withdrawalsFor(
   context: Context,
   title: ContasJson,
   cents: Cents,
-  more: FilterJson = {},
+  gone: readonly MovimentoCaixaJson[] = cashGone(context, cents),
 ): MovimentoCaixaJson[] {
   if (title.tipo !== "pag" || isForeign(title.tipoMoeda)) return [];
   const isUnnamed = isUnnamedIn(context);
@@ -62,23 +77,31 @@ function withdrawalsFor(
       : isStanding(movement) &&
         (isUnnamed(movement) || movement.planoContaId === title.planoContaId || isCalledAdvance(movement, title)) &&
         (!movement.pessoaId || movement.pessoaId === title.pessoaId);
-  return context
-    .records(MovimentoCaixaSchema)
-    .list({
-      ...more,
-      match: { source: [...SOURCES], tipoPagamento: "DINHEIRO" },
-      conditions: [
-        { fieldName: "createdAt", operator: "GTE", value: sinceDays(ADVANCE_DAYS) },
-        { fieldName: "valor", operator: "LTE", value: String(-fromCents(cents)) },
-      ],
-      orderBy: [{ fieldName: "code" }],
-    })
-    .filter(
-      (movement) =>
-        !isForeign(movement.tipoMoeda) &&
-        (movement.createdAt! >= sinceDays(DAYS) || isFor(movement, title)) &&
-        isGone(movement),
-    );
+  return gone.filter(
+    (movement) =>
+      toCents(movement.valor) <= -cents &&
+      !isForeign(movement.tipoMoeda) &&
+      (movement.createdAt! >= sinceDays(DAYS) || isFor(movement, title)) &&
+      isGone(movement),
+  );
+}
+
+/** What has left of late, read once for all bills that are paid together. */
+interface Lately {
+  cash: readonly MovimentoCaixaJson[];
+  /** Of it, what is called an advance. */
+  advances: readonly MovimentoCaixaJson[];
+  given: readonly Advance[];
+}
+function readLately(context: Context, bills: readonly Bill[]): Lately | undefined {
+  const [[title, payment] = []] = bills;
+  if (title?.tipo !== "pag") return undefined;
+  const isCash = methodOf(context, payment!.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
+  return {
+    cash: isCash ? cashGone(context, 1) : [],
+    advances: cashGone(context, 1, calledAdvance),
+    given: givenBefore(context, payment!.dataHora ?? new Date().toISOString()),
+  };
 }
 
 const isJust =
@@ -122,12 +145,17 @@ function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaix
  * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
  * bill is most of it then.
  */
-function withdrawalFor(context: Context, title: ContasJson, payment: Payment): MovimentoCaixaJson | undefined {
+function withdrawalFor(
+  context: Context,
+  title: ContasJson,
+  payment: Payment,
+  gone?: readonly MovimentoCaixaJson[],
+): MovimentoCaixaJson | undefined {
   const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
   if (!isCash || paymentOf(title, payment.id)) return undefined;
   const cents = paidBy(title, payment);
   const isUnnamed = isUnnamedIn(context);
-  const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents));
+  const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents, gone));
   const equal = taken.filter(isJust(cents));
   // What owners take home from the till each evening is no such sum.
   const isLarger = (movement: MovimentoCaixaJson) =>
@@ -138,25 +166,32 @@ function withdrawalFor(context: Context, title: ContasJson, payment: Payment): M
   return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
-type Bill = readonly [title: ContasJson, payment: Payment];
-
 /** What somebody has got in advance, and how much of it comes off a bill. */
 type Off = Advance & { off: Cents };
 
-const cashFor = (context: Context, title: ContasJson): MovimentoCaixaJson[] =>
-  withdrawalsFor(context, title, 1, calledAdvance).filter((one) => isCalledAdvance(one, title) && isFor(one, title));
+const cashFor = (
+  context: Context,
+  title: ContasJson,
+  advances: readonly MovimentoCaixaJson[] = cashGone(context, 1, calledAdvance),
+): MovimentoCaixaJson[] =>
+  withdrawalsFor(context, title, 1, advances).filter((one) => isCalledAdvance(one, title) && isFor(one, title));
 
 /** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
-function advanceOff(context: Context, [title, payment]: Bill, gone: readonly Off[] = []) {
+function advanceOff(
+  context: Context,
+  [title, payment]: Bill,
+  gone: readonly Off[] = [],
+  lately = readLately(context, [[title, payment]]),
+) {
   const isKnown =
     title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title, title);
-  if (isKnown || paymentOf(title, payment.id)) return undefined;
-  const cash = cashFor(context, title);
+  if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
+  const cash = cashFor(context, title, lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
   const given = stillToTakeOff(
     context,
     title,
-    [...cash.map(asAdvance), ...advancesOf(context, title, at)].filter((one) => dayOf(one.at) <= dayOf(at)),
+    [...cash.map(asAdvance), ...advancesOf(title, lately.given)].filter((one) => dayOf(one.at) <= dayOf(at)),
   );
   const { total } = debtOn(title);
   let rest = total;
@@ -171,10 +206,12 @@ function advanceOff(context: Context, [title, payment]: Bill, gone: readonly Off
 }
 
 /** What people have got in advance of these bills, which are paid at once: it comes off one after another. `now`: what is left to pay. */
-export function advancesOff(context: Context, bills: readonly Bill[]) {
+export function advancesOff(context: Context, bills: readonly Bill[], lately = readLately(context, bills)) {
   const gone: Off[] = [];
   return bills.map(([title, payment]) => {
-    const advance = withdrawalFor(context, title, payment) ? undefined : advanceOff(context, [title, payment], gone);
+    const advance = withdrawalFor(context, title, payment, lately?.cash)
+      ? undefined
+      : advanceOff(context, [title, payment], gone, lately);
     gone.push(...(advance?.parts ?? []));
     return { title, parts: advance?.parts ?? [], now: advance?.rest ?? paidBy(title, payment) };
   });
@@ -183,25 +220,26 @@ export function advancesOff(context: Context, bills: readonly Bill[]) {
 /** Asks about withdrawals and advances that may have paid these bills, unless somebody has answered. */
 export function askForWithdrawals(context: Context, bills: readonly Bill[], withdrawnBefore?: boolean): void {
   if (withdrawnBefore !== undefined) return;
+  const lately = readLately(context, bills);
   const withdrawals = bills.flatMap(([title, payment]) => {
-    const taken = withdrawalFor(context, title, payment);
+    const taken = withdrawalFor(context, title, payment, lately?.cash);
     if (!taken) return [];
     const amount = formataDinheiro(fromCents(-toCents(taken.valor)));
     return `${amount} saíram ${taken.source === "SANGRIA" ? "do caixa" : `da conta ${taken.caixaNome}`} em ${dayText(dayOf(taken.createdAt!))} ("${taken.descricao}"). Foi para pagar ${titleLabel(title)}?`;
   });
-  const advances = [...Map.groupBy(advancesOff(context, bills), ({ title }) => title.pessoaId).values()].flatMap(
-    (own) => {
-      const given = new Map(own.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
-      if (!given.size) return [];
-      const [{ title }] = own as [(typeof own)[0]];
-      const told = [...given.values()].map(
-        ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
-      );
-      const which = own.length > 1 ? `as ${own.length} contas` : titleLabel(title);
-      const now = formataDinheiro(fromCents(addCents(own.map((one) => one.now))));
-      return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(told)}. Descontar d${which}, e pagar agora ${now}?`;
-    },
-  );
+  const advances = [
+    ...Map.groupBy(advancesOff(context, bills, lately), ({ title }) => title.pessoaId).values(),
+  ].flatMap((own) => {
+    const given = new Map(own.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
+    if (!given.size) return [];
+    const [{ title }] = own as [(typeof own)[0]];
+    const told = [...given.values()].map(
+      ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
+    );
+    const which = own.length > 1 ? `as ${own.length} contas` : titleLabel(title);
+    const now = formataDinheiro(fromCents(addCents(own.map((one) => one.now))));
+    return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(told)}. Descontar d${which}, e pagar agora ${now}?`;
+  });
   const questions = [...withdrawals, ...advances];
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
 }
