@@ -827,7 +827,10 @@ it("a work that is noted by half in advance gets a note of the rest at its end, 
   const servico = { ...line, quantidade: 1, valorUnitario: 100 };
   await ask("PUT", `/nfse/${draft!.id}/servicos/${line!.id}`, { servico });
   await emit(draft!.id!);
+  const left = () => orders(companies.as("oficina.admin")).get(pedido.id!).servicosSemNota;
+  expect(left()).toBe(draft!.total! - 100);
   await make();
+  expect(left()).toBeUndefined();
   const notes = await make();
   expect(notes.map(({ situacao, total }) => [situacao, total])).toEqual([
     ["SITUACAO_AUTORIZADA", 100],

@@ -4,11 +4,13 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { addCents, fromCents, lineTotal, type Cents } from "../../../../src/core/money/money.ts";
 import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { isBilledAhead, wasConsigned } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { chargedOf } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, putOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
 import { changedOn, isPastMonth, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
@@ -54,20 +56,47 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
+/** Prices that were typed by the piece may miss the sale's by so much. */
+const ROUNDING: Cents = 5;
+
+/** What notes have left of the services that they name. A discount that was typed in a note is none of the customer's work to come. */
+function servicesLeft(order: PedidoJson, notes: readonly NfseJson[]): Cents {
+  if (notes.some(({ notaSubstituta }) => notaSubstituta?.eSubstituidora)) return 0;
+  const noted = Map.groupBy(
+    notes.flatMap(({ servicos = [] }) => servicos),
+    ({ vendaItemId = "" }) => lineNamed(order, vendaItemId),
+  );
+  const charged = chargedOf(order).slice(order.produtos?.length ?? 0);
+  const left = (order.servicos ?? []).map(({ id = "" }, index) => {
+    const lines = noted.get(id);
+    const prices = addCents((lines ?? []).map((line) => lineTotal(line.valorUnitario, line.quantidade)));
+    return lines ? charged[index]! - prices : 0;
+  });
+  return addCents(left.filter((cents) => cents > ROUNDING));
+}
+
 /**
  * The sale with the lines that its valid notes name. One that names no lines stands for all of them, and so does that of a contract's cycle,
  * whose services may change afterwards.
  */
 export function withNotedLines(context: Context, order: PedidoJson, note?: NfeJson | NfseJson): PedidoJson {
-  const keys = validNotesOn(order).flatMap(({ id, kind }) => {
-    const own = id === note?.id ? note : context.records(kind === "nfse" ? NfseSchema : NfeSchema).find(id);
+  const notes = validNotesOn(order).map(({ id, kind }) => ({
+    kind,
+    own: id === note?.id ? note : context.records(kind === "nfse" ? NfseSchema : NfeSchema).find(id),
+  }));
+  const keys = notes.flatMap(({ own }) => {
     const { servicos = [], produtos = [] } = (own ?? {}) as NfseJson & NfeJson;
     return own ? [...servicos, ...produtos].map(({ vendaItemId = "" }) => vendaItemId) : "";
   });
   const named = new Set(keys.map((key) => lineNamed(order, key)));
   const lines = [...(order.produtos ?? []), ...(order.servicos ?? [])].map(({ id = "" }) => id);
   const isWhole = order.contract || keys.includes("");
-  return { ...order, linhasComNota: isWhole ? [] : lines.filter((id) => named.has(id)) };
+  const ofServices = notes.flatMap(({ kind, own }) => (kind === "nfse" && own ? (own as NfseJson) : []));
+  return {
+    ...order,
+    linhasComNota: isWhole ? [] : lines.filter((id) => named.has(id)),
+    servicosSemNota: isWhole ? 0 : fromCents(servicesLeft(order, ofServices)),
+  };
 }
 
 /**

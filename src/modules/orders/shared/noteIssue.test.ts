@@ -18,6 +18,7 @@ it("offers the note of the next stage of a work whose first one is noted", () =>
   };
   expect(mostraEmissaoNf({ ...order, linhasComNota: ["s1"] })).toBe(true);
   expect(mostraEmissaoNf({ ...order, linhasComNota: ["s1", "s2"] })).toBe(false);
+  expect(mostraEmissaoNf({ ...order, linhasComNota: ["s1", "s2"], servicosSemNota: 50 })).toBe(true);
   expect(mostraEmissaoNf(order)).toBe(false);
 });
 

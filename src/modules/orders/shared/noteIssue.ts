@@ -12,13 +12,14 @@ export const mayOnNotes = (action: "cria" | "consulta"): boolean => mayOn(action
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
-/** Some of the services have no note yet. City halls take it without a municipal registration too. */
+/** Some of the services, or a part of one, have no note yet. City halls take it without a municipal registration too. */
 function isServiceNoteDue(order: PedidoJson): boolean {
   const notes = serviceNotesOn(order);
   const isSent = notes.length > 0 && notes.every(({ situacao }) => ["AUTORIZADA", "PROCESSANDO"].includes(situacao));
   const { servicos = [], linhasComNota = [] } = order;
   const isLeft =
-    linhasComNota.length > 0 && servicos.some(({ id = "", total }) => total && !linhasComNota.includes(id));
+    Number(order.servicosSemNota) > 0 ||
+    (linhasComNota.length > 0 && servicos.some(({ id = "", total }) => total && !linhasComNota.includes(id)));
   return servicos.length > 0 && (!isSent || isLeft);
 }
 
