@@ -2,6 +2,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import type { Context } from "../../core/context.ts";
+import { between } from "../../core/filter.ts";
 import { keptOf } from "../nfe/shared/kept.ts";
 import { agentOf } from "./agent.ts";
 import { nozzles } from "./shared/fuels.ts";
@@ -27,10 +28,7 @@ export function soldByHand(context: Context, from: string, until: string): SoldB
           .map(({ produtoId, numero }) => [produtoId, numero]),
   );
   const sold = new Map<string, SoldByHand>();
-  const conditions = [
-    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
-    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
-  ];
+  const conditions = between("createdAt", from, until);
   for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "FECHADO" }, conditions })) {
     // Fuel that was sold to the wrong customer comes back on paper, and is sold once more.
     for (const line of keptOf(context, order).produtos ?? []) {

@@ -17,7 +17,9 @@ export function besideExits(context: Context, note: NfeJson, isSame?: boolean): 
   const lines = produtos
     .filter((item) => item.produtoId && !item.skipStockDecrease && !isChargedApart(item))
     .map((item) => ({
-      ...{ lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId },
+      lineId: item.id!,
+      produtoId: item.produtoId!,
+      variationProductId: item.variationProductId,
       quantidade: -stockQuantity(item),
     }));
   const exits = context.records(StockMovementSchema);

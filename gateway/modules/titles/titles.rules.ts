@@ -12,6 +12,7 @@ import { addDays, daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/c
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -44,7 +45,6 @@ import {
   capital,
   dateBack,
   describe,
-  isRecurring,
   keepTitle,
   methodOf,
   type Payment,
@@ -96,7 +96,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   checkTitle(title);
   const count = Math.max(1, title.parcelas ?? 1);
   if (count > MOST_INSTALMENTS) throw invalid(`Uma conta vai até ${MOST_INSTALMENTS} parcelas.`, "contas.parcelas");
-  if (count > 1 && isRecurring(title.periodicidade))
+  if (count > 1 && isRecurring(title))
     throw invalid("Uma conta fixa não tem parcelas: ela se repete sozinha.", "contas.parcelas");
   const amounts = split(toCents(title.valor), count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
@@ -120,7 +120,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
         parcela: count > 1 ? `${index + 1}/${count}` : title.parcela,
         numero: titles(context).nextNumber("numero"),
         pagamentos: [],
-        periodicidadeOrdem: isRecurring(title.periodicidade) ? title.periodicidadeOrdem || 1 : 0,
+        periodicidadeOrdem: isRecurring(title) ? title.periodicidadeOrdem || 1 : 0,
         userId: context.caller.user?.id,
         userName: context.caller.user?.name,
         orgId: context.orgId,
@@ -190,7 +190,7 @@ const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson
 
 /** The due date and amount from which the next recurring titles are made: those of this title, or the planned ones if only this one was changed. */
 function plannedTerms(stored: ContasJson, next: ContasJson, reach?: AlcanceJson): ContasJson {
-  if (!isRecurring(stored.periodicidade)) return {};
+  if (!isRecurring(stored)) return {};
   const [due, amount] = [stored.vencimentoPrevisto ?? stored.vencimento!, stored.valorPrevisto || stored.valor];
   const [isAlone, isRow] = [reach === "SO_ESTA", reach === "ESTA_E_SEGUINTES"];
   // A title that is changed back to the plan follows it again.
@@ -376,7 +376,7 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
     // Titles that this one had replaced are open again.
     const wanted = readTitle(context, id, "cancelamento");
     demandNoLetter(context, wanted);
-    if (isRecurring(wanted.periodicidade) && wanted.situacao === "PENDENTE") {
+    if (isRecurring(wanted) && wanted.situacao === "PENDENTE") {
       if (seguintes) endSeries(context, wanted, reason);
       else skipOne(context, wanted);
     }

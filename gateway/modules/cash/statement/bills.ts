@@ -5,6 +5,7 @@ import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
@@ -12,7 +13,7 @@ import { CREDIT, oweReturned, returnedOff } from "../../nfe/shared/supplierCredi
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { type Advance, paidBefore } from "../../titles/shared/advances.ts";
-import { isRecurring, lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
   AS_NEW,
@@ -94,7 +95,7 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
   const more = paid - owedIn(bills);
   const about = bills.map(idOf);
   if (!more && name && bills.length > 1) return paysAll(asked, bills)!;
-  const isLate = name && bills.length === 1 && daysLate(asked, first) > 0 && !isRecurring(title!.periodicidade);
+  const isLate = name && bills.length === 1 && daysLate(asked, first) > 0 && !isRecurring(title!);
   if (isLate && more > 0 && more <= percentOf(owed, MOST_INTEREST))
     return {
       question: `${name} tem ${asked.money(owed)} a receber pela ${label}. Os outros ${asked.money(more)} ficam como juros.`,
@@ -121,7 +122,7 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
         const amount = off[place];
         if (!amount) return one;
         const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount, reason: "Custou menos", at: line.data };
-        if (advance || isRecurring(one.title!.periodicidade)) lowerPayable(context, idOf(one), less);
+        if (advance || isRecurring(one.title!)) lowerPayable(context, idOf(one), less);
         return { ...one, owed: one.owed - amount, isWhole: true };
       });
       payTogether(context, line, paying);

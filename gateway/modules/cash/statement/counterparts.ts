@@ -9,10 +9,11 @@ import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard, passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
-import { isRecurring, titles } from "../../titles/shared/titles.ts";
+import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { around } from "../shared/balances.ts";
 import { EXPLAINED } from "../shared/explained.ts";
@@ -208,7 +209,7 @@ function* openTitlesOf(
           isRounded,
           day: dayNumber(vencimento),
           ...(isOperators(title) ? { person: "", operator: person } : { person }),
-          isPunctual: isCard(title.tipoPagamento) || (title.tipo === "pag" && isRecurring(title.periodicidade)),
+          isPunctual: isCard(title.tipoPagamento) || (title.tipo === "pag" && isRecurring(title)),
           proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }

@@ -16,8 +16,6 @@ import { OTHER_LINE } from "./takingBack.ts";
 
 const SOURCES = ["TITULO", "PEDIDO"];
 
-const enteredAt = ({ id = "" }: MovimentoCaixaJson): number => drawnAt(id);
-
 /** Days between both steps of a correction, whichever comes first. */
 const APART = 1;
 
@@ -65,7 +63,7 @@ function correctionsOf(context: Context, caixaId: string, payments: readonly Mov
     const entered = movements
       .list({
         match: { caixa: caixaId, source: SOURCES, userId: counter.userId },
-        conditions: around([new Date(enteredAt(counter)).toISOString()], APART),
+        conditions: around([new Date(drawnAt(counter.id!)).toISOString()], APART),
         orderBy: [{ fieldName: "createdAt" }],
       })
       .filter(isStanding);

@@ -5,7 +5,8 @@
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
-import { isRecurring, titles } from "../../titles/shared/titles.ts";
+import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
+import { titles } from "../../titles/shared/titles.ts";
 import { isBoleto } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
@@ -69,7 +70,7 @@ export function strangeness(told: Told, bill: Invoice): number {
   if (account && (account.tipo !== "D" || planoContaId !== usual)) return STRANGE;
   if (isOfAnything(bill) && !(bill.name && kinds.length)) return kinds.length ? 30 : 20;
   // Such as the rent, of which nobody has said whose it is.
-  const isEachMonths = !bill.name && isRecurring(bill.title!.periodicidade);
+  const isEachMonths = !bill.name && isRecurring(bill.title!);
   return (paysBills || isEachMonths) && !kinds.length ? 30 : STRANGE;
 }
 

@@ -56,8 +56,8 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
-/** Prices that were typed by the piece may miss the sale's by so much. */
-const ROUNDING: Cents = 5;
+/** The parts in which a service is noted may miss its price by so much. */
+export const ROUNDING: Cents = 5;
 
 /** What notes have left of the services that they name. A discount that was typed in a note is none of the customer's work to come. */
 function servicesLeft(order: PedidoJson, notes: readonly NfseJson[]): Cents {

@@ -29,6 +29,7 @@ import { demandOneCustomer, demandReleased, proportionalOfGoods } from "../../nf
 import { keptOf } from "../../nfe/shared/kept.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
+import { ROUNDING } from "../../nfe/shared/orders.ts";
 import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
@@ -47,7 +48,7 @@ import {
   mayChange,
   notes,
 } from "./notes.ts";
-import { tellOrders } from "./orders.ts";
+import { chargedFor, tellOrders } from "./orders.ts";
 import { demandNoTwin } from "./twins.ts";
 import { whereBefore } from "./works.ts";
 
@@ -227,9 +228,6 @@ function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[])
   return left;
 }
 
-/** Parts of a price that were typed by the piece may miss it by so much. */
-const ROUNDING: Cents = 5;
-
 /**
  * What is left of works of which sent notes bear a part, such as the half that the customer has paid in advance. Amounts that were lowered since by
  * a discount in the note, a replaced note, a return or a contract's balance leave nothing.
@@ -403,7 +401,6 @@ export async function issueFromOrders(
 
 const servicesOf = (items: readonly ServicoItemJson[]): string =>
   JSON.stringify(items.map(({ id: _, ...item }) => item));
-const chargedFor = (item: ServicoItemJson): Cents => priceOf(item) - toCents(item.descontoIncondicional);
 const amountsOf = (items: readonly ServicoItemJson[]): string =>
   items
     .map(chargedFor)

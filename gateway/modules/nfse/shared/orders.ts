@@ -1,11 +1,11 @@
 /** Keeps the states of notes of services in their sales. */
-import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type { NfseJson as SaleNoteJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, lineTotal, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { storeInOrders } from "../../nfe/shared/orders.ts";
+import { ROUNDING, storeInOrders } from "../../nfe/shared/orders.ts";
 import { ordersOf } from "../../nfe/shared/noteSales.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import type { Context } from "../../../core/context.ts";
@@ -36,12 +36,11 @@ function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSu
     .sort((a, b) => rankOf(a) - rankOf(b) || Number(a.numero) - Number(b.numero));
 }
 
+export const chargedFor = ({ valorUnitario, quantidade, descontoIncondicional }: ServicoItemJson): Cents =>
+  lineTotal(valorUnitario, quantidade) - toCents(descontoIncondicional);
+
 const chargedIn = ({ servicos = [] }: NfseJson, lineId = ""): Cents =>
-  addCents(
-    servicos
-      .filter(({ vendaItemId }) => vendaItemId === lineId)
-      .map((item) => lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional)),
-  );
+  addCents(servicos.filter(({ vendaItemId }) => vendaItemId === lineId).map(chargedFor));
 
 /** The most that notes may charge for a line of these sales, with what is added to the whole sale. */
 function priceOfLine(sales: readonly PedidoJson[], lineId: string): Cents {
@@ -70,7 +69,7 @@ export function notedElsewhere(context: Context, { id, servicos = [], notaSubsti
     .filter((other) => !mayChange(other))
     .flatMap((other) => {
       const isTwice = (line = "") =>
-        own.has(line) && chargedIn(other, line) + chargedIn({ servicos }, line) > priceOfLine(sales, line);
+        own.has(line) && chargedIn(other, line) + chargedIn({ servicos }, line) > priceOfLine(sales, line) + ROUNDING;
       const names = (other.servicos ?? []).flatMap(({ vendaItemId, servicoNome }) =>
         isTwice(vendaItemId) ? `"${servicoNome}"` : [],
       );

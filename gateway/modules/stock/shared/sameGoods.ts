@@ -25,7 +25,9 @@ const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => str
 
 const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
   movements.filter(isStanding).map(({ id = "", produtoId = "", tipo, quantidade = 0 }) => ({
-    ...{ lineId: id, produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade },
+    lineId: id,
+    produtoId,
+    quantidade: tipo === "SAIDA" ? -quantidade : quantidade,
   }));
 
 /** Whether these are the same products in the same quantities. */

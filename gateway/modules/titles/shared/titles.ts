@@ -4,7 +4,7 @@
  */
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
-import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
@@ -25,6 +25,7 @@ import {
   settlesTitles,
 } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { aboutAsMuch, likeliest } from "../../../../src/modules/titles/shared/sameBill.ts";
+import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -62,10 +63,6 @@ export function titleLabel({ numero, pessoaNome, valor, tipoMoeda, vencimento }:
   const facts = [pessoaNome, formataDinheiro(valor, tipoMoeda), vencimento && `vence em ${dayText(dayOf(vencimento))}`];
   return `a conta nº ${numero} (${facts.filter(Boolean).join(", ")})`;
 }
-
-/** Whether the title comes back, such as a monthly rent. */
-export const isRecurring = (period?: PeriodicidadeJson): boolean =>
-  Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
 
 export const capital = (text: string): string => text[0].toUpperCase() + text.slice(1);
 
@@ -172,7 +169,7 @@ interface Keeping {
 
 /** Who says that a bill comes each month, and not how often, means that it goes on. */
 const withEnd = (title: ContasJson, before?: ContasJson): ContasJson =>
-  isRecurring(title.periodicidade) && !title.periodicidadeQuantidade && before?.periodicidade !== title.periodicidade
+  isRecurring(title) && !title.periodicidadeQuantidade && before?.periodicidade !== title.periodicidade
     ? { ...title, periodicidadeIndeterminada: true }
     : title;
 

@@ -28,7 +28,7 @@ import type { CallOptions } from "@/core/services/ServiceTransport";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { billedAddress } from "@/modules/people/shared/billedAddress";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { isRecurring } from "./cells";
+import { isRecurring } from "./recurring";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
 import { aboutAsMuch, likeliest } from "./sameBill";

@@ -4,6 +4,7 @@ import { formatDocument } from "@/core/format/text";
 import { formataDinheiro } from "@/core/format/numbers";
 import { labelOf } from "@/core/fields/fields";
 import { periods, titleFields } from "./fields";
+import { isRecurring } from "./recurring";
 
 const situationKinds: Record<string, BadgeKind> = { QUITADO: "success", CANCELADO: "danger", PENDENTE: "info" };
 
@@ -14,9 +15,6 @@ const hasProof = ({ pagamentos = [] }: ContasJson): boolean =>
   pagamentos.some(({ comprovante }) => comprovante?.urlDownload);
 
 const clip = '<i class="ri-attachment-2" title="Possui comprovante" role="img" aria-label="Possui comprovante"></i>';
-
-export const isRecurring = ({ periodicidade }: ContasJson): boolean =>
-  Boolean(periodicidade) && periodicidade !== "PERIODICIDADE_UNSPECIFIED" && (periodicidade as unknown) !== 0;
 
 function dueCell(text: string): string | object {
   if (text.includes("HOJE")) return statusBadgeHtml(text, "warning", "ri-time-line");

@@ -2,6 +2,7 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { round, toCents } from "../../../core/money/money.ts";
+import { isRecurring } from "./recurring.ts";
 
 /** Light and water may cost so many times what was planned for them, or as many times less. */
 const MOST_OTHERWISE = 2;
@@ -11,8 +12,8 @@ export const aboutAsMuch = (valor: ContasJson["valor"]): FilterConditionJson[] =
   { fieldName: "valor", operator: "LTE", value: String(round(Number(valor) * MOST_OTHERWISE, 2)) },
 ];
 
-const isPlanned = ({ tipo, situacao, periodicidade }: ContasJson): boolean =>
-  tipo === "pag" && situacao === "PENDENTE" && Boolean(periodicidade) && periodicidade !== "PERIODICIDADE_UNSPECIFIED";
+const isPlanned = (bill: ContasJson): boolean =>
+  bill.tipo === "pag" && bill.situacao === "PENDENTE" && isRecurring(bill);
 
 /** The bill of the same amount, or else one that comes each month and was entered ahead with about what it costs. */
 export const likeliest = (bills: readonly ContasJson[], valor: ContasJson["valor"]): ContasJson | undefined =>
