@@ -133,7 +133,7 @@ const stamped = new Set(
   ].map(({ verb, path }) => `${verb} ${path}`),
 );
 
-const sameCash = { title: "Já foi pago?", yes: "Sim, foi para isto", no: "Não, pagar tudo" };
+const sameCash = { title: "Já foi pago?", yes: "Sim", no: "Não" };
 
 const sameDebt = { title: "Conta já lançada?", yes: "Sim, é a mesma", no: "Não, lançar outra" };
 
