@@ -24,6 +24,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { accessKeyDigit, isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { workOfMinute } from "../../core/starting.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
@@ -683,6 +684,17 @@ describe("consumer notes", () => {
     expect(nfe).toMatchObject({ situacao: "PENDENTE", formaEmissao: "9" });
     expect(nfe.contingenciaNfeNumeroVinculada).toBeFalsy();
     expect(unusedNumbers(admin())).toEqual([]);
+  });
+
+  it("that are refused after the customer has left are told to who issued them", async () => {
+    be("down");
+    const { nfe } = await emit(await sale(), "nfce");
+    switchCounterpart(companies.store, "sefaz", { mode: "refusing", code: "778" });
+    await workOfMinute(companies.store);
+    const about = (title = "") => title.startsWith(`NFC-e ${nfe.numero} recusada`);
+    expect(inboxOf(admin(), "shop.admin").filter(({ title }) => about(title))).toMatchObject([
+      { body: expect.stringContaining("778"), actionUrl: `/nfce?id=${nfe.id}` },
+    ]);
   });
 
   it("keep the key that the customer has on paper, when they are mended after a rejection", async () => {

@@ -304,10 +304,35 @@ function switchTo(
 const answered = defineEvent({
   key: "fiscal.nfe.resposta",
   name: "Resposta tardia da SEFAZ",
-  description: "Uma NF-e que esperava pela SEFAZ mudou o que o cliente deve",
+  description: "A SEFAZ recusou uma nota que esperava por ela, ou autorizou uma que muda o que o cliente deve",
   group: "fiscal",
-  permission: "fiscal.nfe.consulta",
+  permission: ["fiscal.nfe.consulta", "fiscal.nfce.consulta"],
 });
+
+/**
+ * Notifies the sender of a refusal that he did not see: the customer may have left with the printed note, and the sale is without a valid one.
+ * An authorised note is news only where it changes what its customer owes.
+ */
+function tellLate(context: Context, note: NfeJson, userId: string): void {
+  const { id, tipo, situacao = "", rejeicoes = [] } = note;
+  const isRefused = situacao === "REJEITADA" || situacao === "DENEGADA";
+  const { nome, path, permission } = noteKind(tipo);
+  const way = situacao === "REJEITADA" ? ". Corrija o que falta e autorize de novo." : "";
+  const body = isRefused ? `${rejeicoes[0]?.mensagem ?? ""}${way}` : debtNews(note);
+  if (!body) return;
+  const notice = {
+    event: answered,
+    title: `${labelOf(note)} ${isRefused ? "recusada pela SEFAZ" : "autorizada"}`,
+    body,
+    actionUrl: `/${path}?id=${id}`,
+    permission: `${permission}.consulta`,
+  };
+  // After hours offline, the notes of a whole day may be refused for the same reason.
+  const refused = () => notes(context).count({ match: { tipo, situacao: ["REJEITADA", "DENEGADA"] } });
+  const tellOf = () => ({ title: `${refused()} ${nome} recusadas pela SEFAZ`, body });
+  const together = isRefused ? { count: 1, tellOf, actionUrl: `/${path}` } : undefined;
+  notifyKeeper(context, { ...notice, together }, userId);
+}
 
 const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
   name: "gateway.NfeUnanswered",
@@ -343,11 +368,7 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
   },
   /** Whether the customer has the note on paper already. */
   isOffline: ({ formaEmissao }) => formaEmissao === "9",
-  tellLate(context, note, userId) {
-    const body = debtNews(note);
-    const notice = { event: answered, title: `${labelOf(note)} autorizada`, body, actionUrl: `/nfe?id=${note.id}` };
-    if (body) notifyKeeper(context, notice, userId);
-  },
+  tellLate,
 });
 
 /** Queries the state of a note without an answer; others are returned unchanged. */
