@@ -8,7 +8,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import type { Context } from "../../core/context.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readSource } from "../reports/shared/sources.ts";
 import { changeOrder } from "./shared/orders.ts";
 import { bookPayment, titles } from "../titles/shared/titles.ts";
@@ -232,6 +232,22 @@ it("takes what comes back from whoever had sold it", async () => {
     ["silvia", -48.9],
     ["otto", -48.9],
   ]);
+});
+
+it("asks whether a representative's own bill is for the commissions that her sales have made payables of", async () => {
+  await pay("a", 421.7);
+  const bill = (valor: number) =>
+    outcome(
+      shop.call(ana, "POST", "/contas", {
+        contas: { pessoaId: "silvia", valor, descricao: "NFS-e 45", vencimento: new Date().toISOString() },
+        tipo: "pag",
+      }),
+    );
+  expect(await bill(12.65)).toContain("R$ 12,65 em 2 contas a pagar. É a mesma dívida?");
+  for (const { id } of titles(ana).list({ match: { tipo: "pag" } })) bookPayment(ana, id!, { id: `paid ${id}` });
+  // Of a return since she knows nothing.
+  expect(await bill(13.5)).toContain("todas já pagas");
+  expect(await bill(150)).toBe("done");
 });
 
 it("a workshop's sales stand in the reports, cash without its change", async () => {

@@ -6,10 +6,10 @@ import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
-import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
@@ -28,6 +28,7 @@ import { storeFile } from "../files/shared/contents.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { boletoFault } from "../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../nfe/shared/supplierCredits.ts";
+import { commissionsBilled } from "../orders/shared/commissions.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
@@ -138,31 +139,44 @@ function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson,
   if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
 }
 
-/** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. */
+/** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. Answers them, and how they are called. */
 const JUST_MADE = 7;
-function madeAlready(context: Context, { pessoaId, valor, vencimento }: ContasJson, tipo: TitleKind) {
-  if (!pessoaId || !vencimento) return undefined;
+function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { title?: ContasJson; text?: string } {
+  const { pessoaId, valor, vencimento } = title;
+  if (!pessoaId || !vencimento) return {};
   const since = addDays(today(), -JUST_MADE);
-  return titles(context)
+  const known = titles(context)
     .list({ match: { tipo, situacao: "PENDENTE", pessoaId, valor } })
     .find(
       ({ origem, createdAt, vencimento: due }) =>
         ["PEDIDO", "ENTRADA", "NFE_ENTRADA"].includes(origem ?? "") &&
         (dayOf(due!) === dayOf(vencimento) || (tipo === "rec" && dayOf(createdAt!) >= since)),
     );
+  if (known)
+    return {
+      title: known,
+      text: `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}.`,
+    };
+  const commissions = tipo === "pag" && !isRecurring(title) ? commissionsBilled(context, title) : [];
+  const [first] = commissions;
+  if (!first) return {};
+  const [from, until] = [first, commissions.at(-1)!].map(({ createdAt }) => dayText(dayOf(createdAt!)));
+  const count = countText(commissions.length, "conta a pagar", "contas a pagar");
+  const paid = commissions.every(({ situacao, faturaId }) => situacao === "QUITADO" && !faturaId)
+    ? ", todas já pagas"
+    : "";
+  return {
+    title: first,
+    text: `As comissões de ${first.pessoaNome} por vendas de ${from} a ${until} já estão lançadas: ${formataDinheiro(sum(commissions.map((one) => one.valor ?? 0)))} em ${count}${paid}.`,
+  };
 }
 
 rule(ContasService.method.create, ({ contas = {}, tipo = "", mesmaDivida }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
-  const known = mesmaDivida === false ? undefined : madeAlready(context, contas, kind);
-  if (known && mesmaDivida) return { contas: known };
-  if (known)
-    throw new Refusal(
-      409,
-      "MESMO_DINHEIRO",
-      `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}. É a mesma dívida?`,
-    );
+  const known = mesmaDivida === false ? {} : madeAlready(context, contas, kind);
+  if (known.title && mesmaDivida) return { contas: known.title };
+  if (known.title) throw new Refusal(409, "MESMO_DINHEIRO", `${known.text} É a mesma dívida?`);
   demandSettling(context, { ...contas, tipo: kind });
   // What a new company still has to receive and to pay is no income and expense of its first day here. Nothing is due before it is owed.
   const [issued, due] = [contas.createdAt, contas.vencimento].map((moment) => dayOf(moment || new Date()));

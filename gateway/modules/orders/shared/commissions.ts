@@ -3,12 +3,14 @@ import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/conta
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { earnedOf, isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
-import { methodAt } from "../../titles/shared/titles.ts";
+import { methodAt, titles } from "../../titles/shared/titles.ts";
 import { earnerOf } from "./orders.ts";
 
 export interface Commission {
@@ -109,6 +111,36 @@ export function reductionsFor(
       .filter((payment) => payment.id?.startsWith(prefix) && isBooked(payment))
       .map((payment) => ({ titleId, payment })),
   );
+}
+
+/** How far a seller's own bill may miss his commissions, in percent: he rounds, and may not know of a return yet. */
+const NEARLY = 10;
+const BILLED_WITHIN = 60;
+
+/**
+ * Commissions for which a typed bill seems to ask once more: representatives send a note of their own for what they have earned, be it for a month
+ * or for all that is open.
+ */
+export function commissionsBilled(context: Context, { pessoaId, valor }: ContasJson): ContasJson[] {
+  const owed = titles(context).list({
+    match: { tipo: "pag", origem: COMMISSION, pessoaId, situacao: ["PENDENTE", "QUITADO"] },
+    conditions: [
+      {
+        fieldName: "createdAt",
+        fieldType: "DATE_TIME",
+        operator: "GTE",
+        value: startOf(addDays(today(), -BILLED_WITHIN)),
+      },
+    ],
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  const billed = toCents(valor);
+  const isNear = (list: readonly ContasJson[]) => {
+    const earned = list.reduce((cents, one) => cents + toCents(one.valor), 0);
+    return earned > 0 && Math.abs(earned - billed) * 100 <= NEARLY * billed;
+  };
+  const byMonth = Map.groupBy(owed, ({ createdAt = "" }) => dayOf(createdAt).slice(0, 7));
+  return [owed.filter(({ situacao }) => situacao === "PENDENTE"), ...byMonth.values()].find(isNear) ?? [];
 }
 
 /** What a payable gives its seller in the end: its amount, less what was or will be taken off because of it. */
