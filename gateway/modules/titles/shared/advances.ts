@@ -110,6 +110,11 @@ export function isCalledAdvance({ descricao }: Named, { pessoaNome }: ContasJson
     name.includes(` ${words[place - 1]} ${word} `) || name.includes(` ${word} ${words[place + 1]} `);
   return ADVANCE.test(words.filter((word, place) => !isOfName(word, place)).join(" "));
 }
+
+/** The 13th salary and holidays are owed beside the wage. */
+const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/];
+const besideWage = (text = ""): string => BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
+
 export const calledAdvance: FilterJson = {
   orConditions: ["vale", "adiant"].map((value) => ({ fieldName: "descricao", operator: "CONTAINS", value })),
 };
@@ -119,6 +124,14 @@ export function isFor({ pessoaId, descricao = "" }: Named, title: ContasJson): b
   if (pessoaId) return pessoaId === title.pessoaId;
   const [name = ""] = fold(title.pessoaNome ?? "").split(" ");
   return name.length > 1 && fold(descricao).split(/\W+/).includes(name);
+}
+
+/** Whether it comes off this bill. An advance on the 13th salary comes off that alone, unless the bill is for the second half. */
+export function comesOff({ pessoaId, what, amount }: Advance, title: ContasJson): boolean {
+  const one = { pessoaId, descricao: what };
+  const beside = besideWage(what);
+  const isOfThis = !beside || (beside === besideWage(title.descricao) && amount < toCents(title.valor));
+  return isOfThis && isCalledAdvance(one, title) && isFor(one, title);
 }
 
 const OFF = "adiantado-";
@@ -144,6 +157,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
       (one) =>
         one.id !== title.id &&
         one.planoContaId === title.planoContaId &&
+        besideWage(one.descricao) === besideWage(title.descricao) &&
         !isCalledAdvance(one, title) &&
         !one.pagamentos?.some(isOff),
     )
@@ -164,7 +178,4 @@ export const givenBefore = (context: Context, at: string): Advance[] =>
 
 /** What of it was for this bill. It may stand with the wages, and the bill with the commissions. */
 export const advancesOf = (title: ContasJson, given: readonly Advance[]): Advance[] =>
-  given.filter(({ pessoaId, what: descricao }) => {
-    const one = { pessoaId, descricao };
-    return isCalledAdvance(one, title) && isFor(one, title);
-  });
+  given.filter((one) => comesOff(one, title));

@@ -193,6 +193,33 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
   vi.useRealTimers();
 });
 
+it("takes the first half of a 13th salary off no wage and no second half, and what was given beside it off the wage alone", async () => {
+  const shop = makeShop("december");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "7", nome: "Salários", tipo: "D" }).id!;
+  const [pessoaNome, pessoaId] = ["Ivo Reis", ana.records(PersonSchema).create({ name: "Ivo Reis" }).id];
+  const pay = (descricao: string, valor: number, withdrawnBefore?: boolean) => {
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: descricao }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome, planoContaId },
+    ]);
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, withdrawnBefore }));
+  };
+  const days = (count: number) => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + count * 86_400_000 });
+  const told = [await pay("13º salário, 1ª parcela (adiantamento)", 1000)];
+  days(5);
+  told.push(await pay("Salário de novembro", 2000));
+  days(5);
+  told.push(await pay("Vale Ivo", 300));
+  days(10);
+  told.push(await pay("Décimo terceiro, 2ª parcela", 900, false));
+  expect(told).toEqual(Array(4).fill("done"));
+  days(15);
+  expect(await pay("Salário de dezembro", 2000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s1\.700,00/);
+  vi.useRealTimers();
+});
+
 it("takes nothing off the bills of a supplier in whose name there is such a word", async () => {
   const shop = makeShop("milk");
   const { ana } = shop.people;

@@ -21,6 +21,7 @@ import {
   advancesOf,
   asAdvance,
   calledAdvance,
+  comesOff,
   givenBefore,
   isCalledAdvance,
   isFor,
@@ -173,8 +174,7 @@ const cashFor = (
   context: Context,
   title: ContasJson,
   advances: readonly MovimentoCaixaJson[] = cashGone(context, 1, calledAdvance),
-): MovimentoCaixaJson[] =>
-  withdrawalsFor(context, title, 1, advances).filter((one) => isCalledAdvance(one, title) && isFor(one, title));
+): MovimentoCaixaJson[] => withdrawalsFor(context, title, 1, advances).filter((one) => comesOff(asAdvance(one), title));
 
 /** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
 function advanceOff(
