@@ -12,6 +12,7 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
+import { isThanks } from "../../../src/modules/supportcenter/shared/replyWords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
@@ -371,8 +372,8 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   if (rated) return { case: rated };
   const isNew = !found;
   const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
-  // Don't reopen a finished case because of an out-of-office reply.
-  const isBack = isOver && !isByItself;
+  // Neither an out-of-office reply nor a "thank you" reopens a finished case: its goodbye would go out again after each.
+  const isBack = isOver && !isByItself && (files.length > 0 || !isThanks(content ?? ""));
   const suspectReason =
     isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
   const opened = isNew

@@ -11,11 +11,19 @@ interface NumberedAnswer {
   isApart: boolean;
 }
 
-/** Reads "5", "Nota 5!", "5 estrelas" and "5 muito atenciosos"; undefined if the text does not begin with a number. */
+/** The number of "Muito bom, nota 5!", where nothing but praise and greetings stands around it. */
+function numberWithin(text: string): NumberedAnswer | undefined {
+  const said = wordsIn(text).filter((word) => word !== "nota");
+  const [digits, ...more] = said.filter((word) => /^\d{1,3}$/.test(word));
+  if (!digits || more.length || !said.every((word) => word === digits || isCourtesy(word))) return undefined;
+  return { number: Number(digits), comment: "", isAll: true, isApart: true };
+}
+
+/** Reads "5", "Nota 5!", "5 estrelas" and "5 muito atenciosos"; undefined if the text is about something else. */
 export function numberedAnswer(text = ""): NumberedAnswer | undefined {
   const [, digits, behind = ""] =
     /^[\s*]*(?:(?:nota|op[cç][aã]o|n[uú]mero)\s+)?(\d{1,3})(?!\d)(.*)$/is.exec(text) ?? [];
-  if (!digits) return undefined;
+  if (!digits) return numberWithin(text);
   const rest = behind.replace(/^\s*estrelas?\b/i, "");
   const words = wordsIn(rest);
   return {

@@ -694,6 +694,22 @@ it("goes on with a resolved case for a day, takes a figure as a rating, and then
   expect(await outcome(act(camila, id, "reopen"))).toContain("já tem o atendimento #2");
 });
 
+it("leaves a case resolved when its customer says thanks, and still takes her grade", async () => {
+  await companies.call(camila, "PUT", "/supportcenter/config", {
+    config: { csat: true, resolvedNotice: true },
+    updateMask: { paths: ["csat", "resolved_notice"] },
+  });
+  const { id = "" } = rita("Meu pedido chegou?").case!;
+  await send(camila, id, "Chegou!");
+  await act(camila, id, "resolve");
+  for (const text of ["Não, obrigada!", "👍"])
+    expect(rita(text).case).toMatchObject({ id, status: "CASE_STATUS_RESOLVED" });
+  expect(casesOf(system).get(id).unreadCount ?? 0).toBe(0);
+  expect(rita("Muito bom, nota 4!").case).toMatchObject({ csatRating: 4, status: "CASE_STATUS_RESOLVED" });
+  expect(rita("Obrigada").case).toMatchObject({ status: "CASE_STATUS_RESOLVED" });
+  expect(rita("Boa tarde").case).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
+});
+
 it("leaves a case resolved when the customer's mailbox answers the goodbye by itself", async () => {
   await companies.call(camila, "PUT", "/supportcenter/config", {
     config: { csat: true, resolvedNotice: true },

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { respostaDiz } from "./replyWords.ts";
+import { isThanks, respostaDiz } from "./replyWords.ts";
 
 it.each([
   ["Não, obrigada!", "all"],
@@ -12,4 +12,10 @@ it.each([
 ])("tells what %s answers", (text, expected) => {
   const answer = respostaDiz(text, ["tudo certo", "não obrigada"]);
   expect(!answer ? "no" : answer.isAll ? "all" : "more").toBe(expected);
+});
+
+it("tells thanks from greetings, complaints and questions", () => {
+  const thanks = ["Obrigada!", "Não, obrigado", "Ok, valeu", "Muito bom atendimento, parabéns", "👍🏽", "❤️ 🙏"];
+  const others = ["Boa tarde", "Por favor", "Não gostei", "Ok?", "Obrigada, e a nota?", "👎", "...", "Muito ruim"];
+  expect([...thanks, ...others].filter(isThanks)).toEqual(thanks);
 });

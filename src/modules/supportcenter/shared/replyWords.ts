@@ -8,10 +8,23 @@ const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
 export const isSameWord = (said: string, wanted: string): boolean =>
   said === wanted || (wanted.length > 3 && said.startsWith(stem(wanted)));
 
-const COURTESY =
-  /^(obrigad[oa]s?|obg|brigad[oa]|muito|bem|bom|boa|dia|tarde|noite|otim[oa]s?|excelente|perfeit[oa]s?|maravilhos[oa]s?|atendimento|atencios[oa]s?|educad[oa]s?|simpatic[oa]s?|gentil|gentis|rapid[oa]s?|gostei|adorei|amei|parabens|valeu|abracos?|show|top|super|demais|equipe|voces?|pel[oa]|[oae]|por|favor|foi|sao|de|ok|oi|ola)$/;
+const THANKS =
+  /^(obrigad[oa]s?|obg|brigad[oa]|otim[oa]s?|excelente|perfeit[oa]s?|maravilhos[oa]s?|atencios[oa]s?|educad[oa]s?|simpatic[oa]s?|gentil|gentis|gostei|adorei|amei|parabens|valeu|abracos?|show|top|super|demais|ok)$/;
+const GREETING =
+  /^(muito|bem|bom|boa|dia|tarde|noite|atendimento|rapid[oa]s?|equipe|voces?|pel[oa]|[oae]|por|favor|foi|sao|de|oi|ola)$/;
 /** Thanks, greetings and praise: nobody has to read them. */
-export const isCourtesy = (word: string): boolean => COURTESY.test(fold(word));
+export const isCourtesy = (word: string): boolean => [THANKS, GREETING].some((words) => words.test(fold(word)));
+
+/** Whether the text only thanks or agrees, such as "Não, obrigada!" or "👍". A greeting by itself begins something. */
+export function isThanks(text: string): boolean {
+  if (text.includes("?")) return false;
+  const said = wordsIn(text);
+  if (!said.length)
+    return /^[👍🙏👏👌🤝🙌❤💙💚💛💜🧡😊😍🥰🌹\s.!\p{Emoji_Modifier}\uFE0F]+$/u.test(text) && /\p{So}/u.test(text);
+  const isPolite = (word: string, place: number) =>
+    isCourtesy(word) || (word === "nao" && said[place + 1]?.startsWith("obrigad"));
+  return said.every(isPolite) && said.some((word) => THANKS.test(word));
+}
 
 const DENIAL = /^(nao|nem|nunca|sem)$/;
 
