@@ -2382,3 +2382,29 @@ it("last month's payment to a supplier isn't this month's a second time, though 
     expect(await launched(bank, -618.4, day === 2 ? "SIM" : "")).toBe("done");
   }
 });
+
+it("money for a branch with its own CNPJ is neither an expense nor another account of the company", async () => {
+  const name = "Bela Flor Perfumaria Ltda";
+  const group = await makeWholeCompanies([
+    { id: "matriz", name, cpfCnpj: "11444777000161" },
+    { id: "filial", name, name2: "Bela Flor Centro", cpfCnpj: "11444777000242" },
+  ]);
+  const { users } = group.system;
+  const [owner, other] = ["matriz.admin", "filial.admin"].map((id) => users.get(id));
+  users.update(owner!.id!, { ...owner, orgs: { ...owner!.orgs, ...other!.orgs } });
+  const context = group.as("matriz.admin");
+  openBooks(context);
+  context.records(CaixaSchema).create({ nome: "Poupança", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" });
+  const bank = testBank(group, context);
+  await bank.says([2, -5000, `PIX ENVIADO ${name.toUpperCase()}`], [1, -300, "TED 11444777000242"]);
+  for (const { id } of await bank.lines("PENDENTE")) {
+    expect(await bank.launches(id)).toMatch(/^MESMO_DINHEIRO: .+ parecem ir para Bela Flor Centro, outra empresa sua/);
+    expect(await bank.launches(id, "SIM")).toBe("done");
+  }
+  const booked = context.records(MovimentoCaixaSchema).list();
+  expect(booked.map(({ valor, planoContaNome }) => [valor, planoContaNome]).toSorted()).toEqual([
+    [-300, "Empréstimos"],
+    [-5000, "Empréstimos"],
+  ]);
+  group.close();
+});

@@ -23,6 +23,7 @@ export const BANK_FEES = "Tarifas bancárias";
 export const INTEREST_RECEIVED = "Juros recebidos";
 export const INTEREST_PAID = "Juros pagos";
 export const DISCOUNTS = "Descontos obtidos";
+export const LOANS = "Empréstimos";
 /** The account for surplus cash, kept apart from sales, whose total must be the same everywhere. */
 export const TILL_SURPLUS = "Sobras de caixa";
 
@@ -52,7 +53,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
     nome: "Fora do resultado",
     tipo: OUTSIDE,
     groups: [
-      ["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"],
+      ["Sócios e bancos", LOANS, "Aportes dos sócios", "Retiradas dos sócios"],
       ["Investimentos", ASSETS],
     ],
   },

@@ -2,8 +2,10 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
@@ -76,12 +78,37 @@ export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(t
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;
 
+const namesOf = ({ name = "", name2 = "", orgCodinome = "" }: OrgJson): string[] =>
+  [name, name2, orgCodinome].filter(isTelling);
+
+const hasNumber = (text: string, { cpfCnpj = "" }: OrgJson): boolean =>
+  cpfCnpj !== "" && text.replace(/[./-]/g, "").includes(cpfCnpj);
+
+/** The first digits of a CNPJ, which all branches of a company have in common. */
+const rootOf = ({ cpfCnpj = "" }: OrgJson): string => (cpfCnpj.length === 14 ? cpfCnpj.slice(0, 8) : "");
+
+/** Other companies of the same owner that the text names: those of the group, and branches in which the user works too. */
+export function sistersIn(context: Context, text = ""): OrgJson[] {
+  const { orgId, orgs, store, caller } = context;
+  const own = orgs.get(orgId);
+  const isBranch = (other: OrgJson) => rootOf(own) !== "" && rootOf(other) === rootOf(own);
+  const branches = Object.keys(caller.user?.orgs ?? {}).filter((id) => isBranch(orgs.find(id) ?? {}));
+  const ids = new Set([...(groupOfOrg(store, orgId)?.orgIds ?? []), ...branches]);
+  const sisters = [...ids].flatMap((id) => (id === orgId ? [] : (orgs.find(id) ?? [])));
+  const numbered = sisters.filter((sister) => hasNumber(text, sister));
+  if (numbered.length || !sisters.length) return numbered;
+  const [named] = fullyNamedIn([text], [...[own, ...sisters].flatMap(namesOf), ...knownPeople(context, [text])]);
+  // Banks know branches by the legal name that they share.
+  const calledAs = (sister: OrgJson) => [...namesOf(sister), ...(isBranch(sister) ? namesOf(own) : [])];
+  return sisters.filter((sister) => calledAs(sister).some((name) => named!.includes(name)));
+}
+
 /** Whether the text names the company itself, as banks do where its money comes from another account of its own, or goes there. */
 export function namesItself(context: Context, text = ""): boolean {
-  const { name = "", name2 = "", orgCodinome = "", cpfCnpj = "" } = context.orgs.get(context.orgId);
-  const own = [name, name2, orgCodinome].filter(isTelling);
+  const org = context.orgs.get(context.orgId);
+  const own = namesOf(org);
   const [named] = own.length ? fullyNamedIn([text], [...own, ...knownPeople(context, [text])]) : [[]];
-  return named!.some((one) => own.includes(one)) || (cpfCnpj !== "" && text.replace(/[./-]/g, "").includes(cpfCnpj));
+  return named!.some((one) => own.includes(one)) || hasNumber(text, org);
 }
 
 /** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */

@@ -18,7 +18,15 @@ import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
 import { forgottenThen } from "./enteredLater.ts";
-import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
+import {
+  betweenAccounts,
+  cashOfDrawer,
+  cashOfSafe,
+  invested,
+  ownCardsBill,
+  withNamedAccount,
+  withSister,
+} from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
@@ -67,6 +75,7 @@ const always: Weighed = [
   [7, keptInPart],
   [8, theOtherWay],
   [8, betweenAccounts],
+  [9, withSister],
   [9, withNamedAccount],
   [15, bookedForOther],
   [22, withAdvance],
