@@ -117,6 +117,20 @@ it("a box at the price of many pieces comes in once somebody has said how many i
   ]);
 });
 
+it("steel that is bought by weight and kept in bars comes in once somebody has said how many bars there are, and whole", () => {
+  const known = { ...margins, margensProduto: { p: { margemLucro: 0, categoriaId: "", custo: 85.44 } } };
+  const kilos = { produtoId: "p", produtoNomeNfe: "TUBO", un: "KG", conversaoUn: "BR", quantidade: 192, total: 1708.8 };
+  const links = (more: NfeProdutoJson) => checklist({ produtos: [{ ...kilos, ...more }] }, known, options, true)[1]!;
+  expect(links({}).dica).toBe(
+    "Informe no fator quantas unidades (BR) vêm em cada KG de TUBO. Se 192 KG são 20 BR, o fator é 0,1042.",
+  );
+  expect([links({}).ok, links({ conversaoFator: 0.1042 }).ok]).toEqual([false, true]);
+  expect(avisoConversao({ ...kilos, conversaoFator: 0.1042 })).toBe("192 KG entram no estoque como 20 BR");
+  expect(avisoConversao({ ...kilos, conversaoUn: "TON", quantidade: 4999, conversaoFator: 0.001 })).toBe(
+    "4.999 KG entram no estoque como 4,999 TON",
+  );
+});
+
 describe("instalments", () => {
   it("follow thirty days after the last, with the rest", () => {
     const note = { total: 1000, duplicatas: [{ valor: 400, vencimento: "2026-03-10T15:00:00Z" }] };

@@ -74,15 +74,32 @@ export const faltaVariacao = (
 export const faltaLote = ({ produtoId = "", rastro }: NfeProdutoJson, { margensProduto }: Margins): boolean =>
   !rastro?.length && Boolean(margensProduto[produtoId]?.temLotes);
 
-/** What costs more than so many pieces is a box of them. */
+const knownCost = ({ produtoId = "" }: NfeProdutoJson, { margensProduto }: Margins): number =>
+  margensProduto[produtoId]?.custo ?? 0;
+
+/** What costs more than so many pieces is a box of them, and a piece that costs as many times more is no kilo. */
 const PIECES = 3;
 
-/** A box would come into stock as one piece, at the price of all: nobody has said how many are in it. */
-export const faltaFator = (item: NfeProdutoJson, { margensProduto }: Margins): boolean => {
-  const cost = margensProduto[item.produtoId ?? ""]?.custo ?? 0;
-  const isBox = Boolean(item.conversaoUn) && isOtherUnit(item.conversaoUn, item.un) && !Number(item.conversaoFator);
-  return isBox && cost > 0 && unitCost(item) > PIECES * cost;
+/**
+ * A box would come into stock as one piece, at the price of all, or each kilo of steel as a bar: nobody has said how many pieces one unit of the
+ * note makes.
+ */
+export const faltaFator = (item: NfeProdutoJson, margins: Margins): boolean => {
+  const [cost, paid] = [knownCost(item, margins), unitCost(item)];
+  const isOther = Boolean(item.conversaoUn) && isOtherUnit(item.conversaoUn, item.un) && !Number(item.conversaoFator);
+  return isOther && cost > 0 && paid > 0 && Math.max(paid / cost, cost / paid) > PIECES;
 };
+
+/** What is bought by weight and kept by the piece has a factor that nobody knows by heart: it is shown with the pieces that this may be. */
+function factorWanted(item: NfeProdutoJson, margins: Margins): string {
+  const { un, conversaoUn, produtoNomeNfe, quantidade } = item;
+  const pieces = Math.round(itemWorth(item) / knownCost(item, margins));
+  const example =
+    unitCost(item) < knownCost(item, margins) && pieces
+      ? ` Se ${quantityText(quantidade, 4)} ${un} são ${pieces} ${conversaoUn}, o fator é ${quantityText(pieces / Number(quantidade), 4)}.`
+      : "";
+  return `Informe no fator quantas unidades (${conversaoUn}) vêm em cada ${un} de ${produtoNomeNfe}.${example}`;
+}
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {
@@ -264,7 +281,7 @@ function linksStep(items: readonly NfeProdutoJson[], margins: Margins, options: 
       : untold
         ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
         : box
-          ? `Informe no fator quantas unidades (${box.conversaoUn}) vêm em cada ${box.un} de ${box.produtoNomeNfe}.`
+          ? factorWanted(box, margins)
           : "",
   };
 }

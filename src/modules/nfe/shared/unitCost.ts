@@ -1,11 +1,20 @@
 /** What goods of a supplier's note cost, for the wizard that shows it and the gateway that stores it. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { round, sum } from "../../../core/money/money.ts";
+import { isMeasured } from "../../products/shared/counted.ts";
 import { isUnsold, isWork } from "./codes.ts";
 
-/** How much an item is in the product's own unit: 5 bags of 25 kg are 125. */
-export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number =>
-  Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
+/** By how much of itself a number of pieces may miss a whole one because its factor was rounded. */
+const ROUNDED = 0.001;
+
+/** How much an item is in the product's own unit: 5 bags of 25 kg are 125. Steel that is bought by weight comes in whole bars. */
+export function stockQuantity({ quantidade, conversaoFator, conversaoUn }: NfeProdutoJson): number {
+  const factor = Number(conversaoFator) || 1;
+  const quantity = Number(quantidade ?? 0) * factor;
+  const pieces = Math.round(quantity);
+  const isWhole = factor < 1 && Boolean(conversaoUn) && !isMeasured({ un: conversaoUn });
+  return isWhole && Math.abs(quantity - pieces) <= ROUNDED * pieces ? pieces : quantity;
+}
 
 /** What an item adds to the total of its note. */
 export const itemWorth = ({ impostos: { icms, ipi } = {}, ...item }: NfeProdutoJson): number =>
