@@ -630,12 +630,14 @@ it("raw material and machines are booked on their own accounts, beside goods for
 });
 
 it("goods on consignment enter stock when they are lent, and are owed once they are billed", async () => {
-  const receive = async (cfop: string, quantidade: number, instalments: number[]) => {
+  const receive = async (cfop: string, quantidade: number, instalments: number[], mesmaEntrega?: string) => {
     const goods = [{ codigo: "AR1", produtoNomeNfe: "Armação", un: "UN", quantidade, valorUnitario: 10, cfop }];
     const { chave } = await sendNote(goods, instalments);
     const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
     const terms = { id: nfe.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
-    await ask("shop", "POST", "/nfe-entrada/aceitar", terms);
+    if (mesmaEntrega)
+      expect(await outcome(ask("shop", "POST", "/nfe-entrada/aceitar", terms))).toContain("MESMA_ENTREGA");
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { ...terms, mesmaEntrega });
     const [product] = companies
       .as("shop.admin")
       .records(ProdutoSchema)
@@ -662,6 +664,10 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
   expect(await giveBack("1917", 4)).toEqual(["5918", 6, "DEVOLUÇÃO DE CONSIGNAÇÃO"]);
   // A frame that was billed, and is faulty.
   expect(await giveBack("1114", 1)).toEqual(["5202", 5, "DEVOLUÇÃO DE COMPRA"]);
+  // Many suppliers bill what was sold by a plain sale. Three are left with their owner's name on them.
+  expect(await receive("5102", 2, [20], "SIM")).toEqual([5, [20]]);
+  expect(await receive("5102", 1, [10], "NAO")).toEqual([6, [10]]);
+  expect(await receive("5102", 4, [40])).toEqual([10, [40]]);
 });
 
 // One saw is there, which has cost 60 and is sold for 100. Another one comes with a note of 100.

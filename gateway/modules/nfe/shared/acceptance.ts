@@ -40,6 +40,7 @@ import { broughtBills } from "../../titles/shared/brought.ts";
 import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel, titles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
+import { billingConsigned } from "./consigned.ts";
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
@@ -327,7 +328,10 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     demandOwnAmounts(context, note);
 
     // Items may have their own purpose, such as one carton for the company's use. A note that only corrects values brings no goods.
-    const items = (note.produtos ?? []).map((item) => (paper ? { ...item, naturezaOperacao: "" } : item));
+    const billed = paper
+      ? { produtos: note.produtos ?? [], said: "" }
+      : billingConsigned(context, note, request.mesmaEntrega);
+    const items = billed.produtos.map((item) => (paper ? { ...item, naturezaOperacao: "" } : item));
     const linked = registerMissing(context, items, natureza);
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
     checkLinks(context, linked.filter(enters), Boolean(request.reativaProdutosInativos));
@@ -352,7 +356,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const brought = broughtBills(context, kept);
     const ownDebts = { ...kept, duplicatas: kept.duplicatas?.filter((row) => !brought.has(row)) };
     const told = [
-      ...receiveStock(context, kept, stockLines(kept), request.mesmaEntrega),
+      ...receiveStock(context, kept, stockLines(kept), billed.said),
       ...barcodes.told,
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
       ...typedBefore(context, ownDebts),

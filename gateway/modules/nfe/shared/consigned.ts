@@ -3,11 +3,21 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { isBilledAhead, isBilledBefore } from "../../../../src/modules/nfe/shared/codes.ts";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
+import { round } from "../../../../src/core/money/money.ts";
+import {
+  isBilledAhead,
+  isBilledBefore,
+  isChargedApart,
+  isLent,
+  isUncharged,
+} from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import { hasSales } from "./noteSales.ts";
+import { leftToOwner } from "./returns.ts";
 
 const OUT = ["5917", "6917"];
 const BACK_OR_BILLED = ["1918", "2918", "5918", "6918", "5113", "5114", "6113", "6114"];
@@ -44,6 +54,67 @@ export function awaitsDelivery(context: Context, { nfeId = "", pessoa }: PedidoJ
   );
 }
 
+/** The CFOP of a sale that bills what had left on consignment before. */
+function billingCode(cfop: string): string {
+  const isOwnProduct = /(10[1357]|40[12])$/.test(cfop);
+  return `${cfop[0] ?? 5}11${isOwnProduct ? 3 : 4}`;
+}
+
+/** What a supplier has here on consignment, by product. */
+function lentBy(context: Context, { pessoa = {} }: NfeJson): Map<string, number> {
+  const lent = pessoa.cpfCnpj
+    ? context.records(NfeSchema).list({
+        match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": pessoa.cpfCnpj },
+        conditions: [{ fieldName: "produtos[*].cfop", operator: "IN", value: "1917,2917" }],
+      })
+    : [];
+  const held = new Map<string, number>();
+  for (const note of lent) {
+    const left = leftToOwner(context, note);
+    for (const item of note.produtos?.filter(isLent) ?? []) {
+      const quantidade = left.get(item.id!)!;
+      held.set(productIdOf(item), (held.get(productIdOf(item)) ?? 0) + stockQuantity({ ...item, quantidade }));
+    }
+  }
+  return held;
+}
+
+/**
+ * The items of a supplier's note, where it bills what he has here on consignment: many write a plain sale for what was sold of it, and the goods
+ * would enter stock a second time. `said`: the user's answers to the questions so far, of which the first is for this one.
+ */
+export function billingConsigned(
+  context: Context,
+  note: NfeJson,
+  said = "",
+): { produtos: NfeProdutoJson[]; said: string } {
+  const { produtos = [], finalidadeEmissao = "nor" } = note;
+  const held = finalidadeEmissao === "nor" ? lentBy(context, note) : new Map<string, number>();
+  const billed = produtos.filter((item) => {
+    const left = round((held.get(productIdOf(item)) ?? 0) - stockQuantity(item), 6);
+    if (!held.has(productIdOf(item)) || left < 0 || isUncharged(item) || isChargedApart(item)) return false;
+    held.set(productIdOf(item), left);
+    return true;
+  });
+  if (!billed.length) return { produtos, said };
+  const [answer, ...others] = said.split(" ").filter(Boolean);
+  if (!answer) {
+    const goods = billed.map((item) => `${item.produtoNome || item.produtoNomeNfe}: ${quantityText(item.quantidade)}`);
+    throw new Refusal(
+      409,
+      "MESMA_ENTREGA",
+      `Estas mercadorias já entraram em consignação, e a nota cobra o que foi vendido delas (${goods.join("; ")})?`,
+    );
+  }
+  return {
+    produtos:
+      answer === "SIM"
+        ? produtos.map((item) => (billed.includes(item) ? { ...item, cfop: billingCode(item.cfop ?? "") } : item))
+        : produtos,
+    said: others.join(" "),
+  };
+}
+
 /**
  * The CFOP with which a sale bills what its customer has on consignment; nothing for all other goods. These have left with another
  * note, and would leave stock a second time.
@@ -56,7 +127,6 @@ export function billedConsignment(context: Context, note: NfeJson): (item: NfePr
     const left = (held.get(productIdOf(item)) ?? 0) - stockQuantity(item);
     if (!held.size || left < 0) return "";
     held.set(productIdOf(item), left);
-    const isOwnProduct = /(10[1357]|40[12])$/.test(cfop);
-    return `${cfop[0]}11${isOwnProduct ? 3 : 4}`;
+    return billingCode(cfop);
   };
 }

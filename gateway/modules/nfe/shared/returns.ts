@@ -8,6 +8,7 @@ import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } fro
 import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import {
   isChargedApart,
+  isLent,
   isOnlySentBack,
   itemSemEstoque,
   wasConsigned,
@@ -76,12 +77,10 @@ export function leftOf(context: Context, note: NfeJson, returns = returnsOf(cont
   );
 }
 
-const isConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]917$/.test(cfop);
-
 /** What of a note can still go back to its owner: what he has billed since is not on consignment any more. The earliest is billed first. */
 export function leftToOwner(context: Context, note: NfeJson): Map<string, number> {
   const left = leftOf(context, note);
-  if (!note.produtos?.some(isConsigned)) return left;
+  if (!note.produtos?.some(isLent)) return left;
   const { tipo, situacao, pessoa } = note;
   const theirs = notes(context)
     .list({ match: { tipo, situacao, "pessoa.cpfCnpj": pessoa?.cpfCnpj } })
@@ -90,7 +89,7 @@ export function leftToOwner(context: Context, note: NfeJson): Map<string, number
   for (const item of theirs.flatMap(({ produtos = [] }) => produtos).filter(wasConsigned))
     billed.set(productOf(item), (billed.get(productOf(item)) ?? 0) + Number(item.quantidade));
   for (const one of theirs) {
-    const lent = one.produtos?.filter((item) => isConsigned(item) && billed.get(productOf(item))) ?? [];
+    const lent = one.produtos?.filter((item) => isLent(item) && billed.get(productOf(item))) ?? [];
     const there = one.id === note.id || !lent.length ? left : leftOf(context, one);
     for (const item of lent) {
       const sold = Math.min(there.get(item.id!)!, billed.get(productOf(item))!);

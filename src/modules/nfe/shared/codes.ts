@@ -91,6 +91,9 @@ export const motivoSemEstoque = (natureza = ""): string =>
 const SERVICE = /^[1-7]933$/;
 export const isService = ({ cfop = "" }: { cfop?: string }): boolean => SERVICE.test(cfop);
 
+/** Whether the goods are lent on consignment. */
+export const isLent = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]917$/.test(cfop);
+
 /** Whether the goods moved before their bill, on consignment: the bill moves none. */
 export const wasConsigned = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]11[1-4]$/.test(cfop);
 
@@ -128,8 +131,7 @@ export const isTransfer = ({ cfop = "" }: { cfop?: string }): boolean =>
   /^[1-7](15[1-6]|20[89]|40[89]|55[27]|65[89])$/.test(cfop);
 
 /** Whether nobody is charged for an item: it was given or lent, comes from another branch of the same company, or is on consignment. */
-export const isUncharged = (item: { cfop?: string }): boolean =>
-  isUnsold(item) || isTransfer(item) || /^[1-7]917$/.test(item.cfop ?? "");
+export const isUncharged = (item: { cfop?: string }): boolean => isUnsold(item) || isTransfer(item) || isLent(item);
 
 /** Whether the note asks for no money. What is on consignment is billed once it is sold. */
 export const isOnlyLent = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
