@@ -44,6 +44,7 @@ import { renegotiateTitles } from "../titles/shared/gather.ts";
 import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
 import { signedPart } from "./document.ts";
 import { expectNote } from "./shared/incoming.ts";
+import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
 import { notes } from "./shared/notes.ts";
 import { signatureOf } from "./shared/signature.ts";
 import { situationBack } from "./shared/returns.ts";
@@ -1564,6 +1565,32 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect(inboxOf(companies.as("shop.admin"), "shop.admin").at(-1)?.title).toContain("cancelou a NF-e");
     expect((await undo(early)).nfe.situacao).toBe("REJEITADA");
   });
+
+  it.each([
+    ["open", 0, 990],
+    ["paid", 1000, 0],
+  ])(
+    "leaves stock and payables with the acceptance of the one in its place, where it was %s",
+    async (_, paid, left) => {
+      const shop = companies.as("shop.admin");
+      const first = await send({}, 10, 100);
+      await addInstalment(first, 1000);
+      const { produtos: [item] = [] } = (await accept(first)).nfe;
+      const state = () => {
+        const { quantidadeEstoqueTotal, valorUnitario } = shop.records(ProdutoSchema).get(item!.produtoId!);
+        return [quantidadeEstoqueTotal, valorUnitario];
+      };
+      const before = state();
+      const [bill] = payablesOf(first.id);
+      if (paid) bookPayment(shop, bill!.id!, { valor: paid });
+      await cancel(first);
+      cancelledByIssuer(shop, first.id!);
+      const second = await send({}, 10, 100);
+      await addInstalment(second, paid || left);
+      await accept(second);
+      expect([...state(), owed(first), owed(second)]).toEqual([...before, 0, left]);
+    },
+  );
 
   it("is confirmed only while it is accepted, and can be accepted after it was refused by mistake", async () => {
     const note = await send({});

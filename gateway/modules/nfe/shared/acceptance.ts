@@ -37,14 +37,23 @@ import { changeProduct, recallLastPrices } from "../../products/shared/change.ts
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { broughtBills } from "../../titles/shared/brought.ts";
-import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel, titles } from "../../titles/shared/titles.ts";
+import {
+  dateBack,
+  keepTitle,
+  likeTitle,
+  makeTitles,
+  takeBackTitles,
+  titleLabel,
+  titles,
+  titlesOf,
+} from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
 import { billingConsigned } from "./consigned.ts";
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
-import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
+import { keepNote, labelOf, noteEvent, noteOf, notes } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
@@ -327,6 +336,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
     demandOwnAmounts(context, note);
 
+    const replaced = paper ? [] : replaceCancelled(context, note);
     // Items may have their own purpose, such as one carton for the company's use. A note that only corrects values brings no goods.
     const billed = paper
       ? { produtos: note.produtos ?? [], said: "" }
@@ -356,6 +366,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const brought = broughtBills(context, kept);
     const ownDebts = { ...kept, duplicatas: kept.duplicatas?.filter((row) => !brought.has(row)) };
     const told = [
+      ...replaced,
       ...receiveStock(context, kept, stockLines(kept), billed.said),
       ...barcodes.told,
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
@@ -373,6 +384,43 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const eventos = [...(settled.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length || settled !== kept ? keepNote(context, { ...settled, eventos }) : kept;
   });
+}
+
+/**
+ * A supplier who cancels an accepted note sends another one for the same goods: with that one accepted, the first leaves stock and payables, and what
+ * was paid for it is paid for the new one. Answers what the user should know.
+ */
+function replaceCancelled(context: Context, note: NfeJson): string[] {
+  const goods = new Set((note.produtos ?? []).map(productIdOf).filter(Boolean));
+  const cancelled = notes(context)
+    .list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": note.pessoa?.cpfCnpj } })
+    .filter((other) => isCancelledByIssuer(other) && other.produtos?.some((item) => goods.has(productIdOf(item))));
+  return cancelled.map((other) => {
+    const name = `A ${labelOf(other)}, que o fornecedor cancelou,`;
+    try {
+      context.transaction(() => {
+        handOverPaid(context, other, note);
+        undoAcceptance(context, other.id);
+      });
+      return `${name} saiu do estoque e das contas a pagar: esta nota vale no lugar dela.`;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      return `${name} ainda está no estoque e nas contas a pagar. Desfaça o aceite dela. ${failure.message}`;
+    }
+  });
+}
+
+/** Payables of the first note that have payments become those of the new one, instalment by instalment. */
+function handOverPaid(context: Context, from: NfeJson, to: NfeJson): void {
+  const free = [...(to.duplicatas ?? [])];
+  for (const title of titlesOf(context, PURCHASE, from.id!).filter(({ totalPago }) => totalPago)) {
+    const isSame = ({ valor }: NfeDuplicataJson) => toCents(valor) === toCents(title.valor);
+    const row = free.find(isSame) ?? free.find(({ valor }) => toCents(valor) >= toCents(title.totalPago));
+    if (!row) continue;
+    free.splice(free.indexOf(row), 1);
+    const origemChave = `${PURCHASE}:${to.id}:${row.id}`;
+    keepTitle(context, { ...title, ...billOf(to, row), origemId: to.id, origemChave }, title);
+  }
 }
 
 /** Interest and the bank's fee may come on top of what a note says. */
@@ -565,8 +613,19 @@ const takenOffAt = (context: Context, id: string): string | undefined =>
     .toSorted()
     .at(-1);
 
+/** How the payable of an instalment is called, and what it is about. */
+function billOf({ numero, duplicatas = [] }: NfeJson, row: NfeDuplicataJson) {
+  const place = duplicatas.indexOf(row) + 1;
+  return {
+    valor: row.valor,
+    vencimento: row.vencimento,
+    descricao: `NF-e ${numero}, parcela ${place} de ${duplicatas.length}`,
+    numDocumento: `${numero}/${row.numero || place}`,
+  };
+}
+
 function makePayables(context: Context, note: NfeJson, brought: ReadonlyMap<NfeDuplicataJson, ContasJson>): void {
-  const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
+  const { id = "", pessoa, duplicatas = [], naturezaOperacao } = note;
   // The return of the sale has settled the amount with the customer.
   if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
   const accounts = accountsOf(context, note);
@@ -574,12 +633,9 @@ function makePayables(context: Context, note: NfeJson, brought: ReadonlyMap<NfeD
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
     duplicatas
-      .map((row, index) => ({
+      .map((row) => ({
         key: row.id!,
-        valor: row.valor,
-        vencimento: row.vencimento,
-        descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
-        numDocumento: `${numero}/${row.numero || index + 1}`,
+        ...billOf(note, row),
         pessoaId: pessoa?.id,
         pessoaNome: pessoa?.nome,
         pessoaCpfCnpj: pessoa?.cpfCnpj,
