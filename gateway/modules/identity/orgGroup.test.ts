@@ -227,10 +227,18 @@ describe("shared registers", () => {
       codigoProduto: "2001",
       situacao: "ATIVO",
       variations,
+      quantidadeMinima: 20,
       tributacaoId: ours!.id,
       tributacaoNome: "Revenda",
     });
-    expect(products("filial").get(id)).toMatchObject({ situacao: "ATIVO", tributacaoId: theirs!.id });
+    expect(products("filial").get(id)).toMatchObject({
+      situacao: "ATIVO",
+      tributacaoId: theirs!.id,
+      quantidadeMinima: 20,
+    });
+    // A small shop keeps less in stock.
+    products("filial").update(id, { ...products("filial").get(id), quantidadeMinima: 2 });
+    expect(products("loja").get(id).quantidadeMinima).toBe(20);
     const given = { nome: "Areia fina", situacao: "INATIVO", variations: { p: { displayName: "P", active: false } } };
     products("loja").update(id, { ...products("loja").get(id), ...given });
     expect(products("filial").get(id)).toMatchObject({ nome: "Areia fina", situacao: "ATIVO" });

@@ -45,8 +45,10 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => 
   const [tributacaoId, tributacaoNome] = isNew
     ? ownProfile(store, orgId, source.tributacaoId, source.tributacaoNome)
     : [product.tributacaoId, product.tributacaoNome];
+  const { quantidadeMinima, quantidadeMaxima } = isNew ? source : product;
   return {
     ...product,
+    ...{ quantidadeMinima, quantidadeMaxima },
     situacao: product.situacao || source.situacao,
     tributacaoId,
     tributacaoNome,

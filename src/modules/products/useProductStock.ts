@@ -5,20 +5,18 @@ import type { EstoqueEmpresaJson } from "#schema/produto/service_pb.js";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { afterFirstScreen } from "@/core/guests";
-import { useAppStore } from "@/core/stores/app";
-import { OrgService } from "@/modules/identity/shared/OrgService";
 import { EstoqueService } from "@/modules/stock/shared/EstoqueService";
 import type { ProdutoService } from "./shared/ProdutoService";
 import { comLocalizacao, montaLinhasDeEstoque, type StockLine } from "./stock";
+import { useSharedProducts } from "./useSharedProducts";
 
 /** How much there is of the open product, in each location and in the companies of the group. */
 export function useProductStock(service: ProdutoService) {
   const estoquesCadastrados = ref<EstoqueJson[]>([]);
   const estoqueLinhas = ref<StockLine[]>([]);
   const estoqueGrupo = ref<EstoqueEmpresaJson[]>([]);
-  const grupoSincroniza = ref(false);
+  const { isShared: grupoSincroniza, look: descobreGrupoSincroniza } = useSharedProducts();
   const ofGroup = useLoad("", "notice");
-  const group = useLoad("", "notice");
 
   const build = () => (estoqueLinhas.value = montaLinhasDeEstoque(service.record, estoquesCadastrados.value));
   // After each load, also of the same product: its stock may have moved.
@@ -27,18 +25,6 @@ export function useProductStock(service: ProdutoService) {
   function onSalvarLocalizacao(line: StockLine, text: string) {
     line.localizacao = text;
     service.record.localizacoes = comLocalizacao(service.record.localizacoes, line.estoqueNome, text);
-  }
-
-  async function descobreGrupoSincroniza() {
-    if (!useAppStore().currentOrg.groupId) return;
-    await group.run(
-      () => new OrgService().getGroup(),
-      ({ group: found }) => {
-        const isMeant = ({ collection }: { collection?: string }) => collection === "ORG_GROUP_COLLECTION_PRODUTO";
-        grupoSincroniza.value = Boolean(found?.sync?.some(isMeant));
-      },
-      { failed: "Não foi possível consultar o grupo de empresas." },
-    );
   }
 
   /** Answers for a product that is no longer open are dropped. */
