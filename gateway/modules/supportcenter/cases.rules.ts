@@ -26,7 +26,7 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
   if (recipient) return recipient;
   const channel = context.records(SupportChannelSchema).get(channelId);
   const visitor = visitorsOf(context).find(visitorId);
-  const [address] = visitor ? addressesOf(visitor, kindOf(channel.type)) : [];
+  const [address] = visitor ? addressesOf(context, visitor, kindOf(channel.type)) : [];
   if (!address) throw invalid("O contato não tem endereço neste canal.", "recipient");
   return address;
 }

@@ -18,6 +18,7 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { addressKey, noteWord } from "../messages/shared/lastWord.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import {
   addLine,
   addMessage,
@@ -353,14 +354,14 @@ function withClaim(
       ({ channelMetadata, authorType }) =>
         authorType === "CASE_AUTHOR_TYPE_VISITOR" && channelMetadata?.[ADDRESS] === address,
     );
+  if (hasWritten) return item;
   const name = visitor.personName || visitor.name || "este contato";
-  return hasWritten
-    ? item
-    : addLine(
-        context,
-        item,
-        `Quem escreve usa ${address}, que ainda não foi confirmado: foi a equipe que o ligou a ${name}`,
-      );
+  const isFormer =
+    addressNow(context, visitor.personId, isEmailAddress(address) ? "email" : "phone", address) !== address;
+  const why = isFormer
+    ? `que não está mais no cadastro de ${name}: pode ser outra pessoa`
+    : `que ainda não foi confirmado: foi a equipe que o ligou a ${name}`;
+  return addLine(context, item, `Quem escreve usa ${address}, ${why}`);
 }
 
 export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {

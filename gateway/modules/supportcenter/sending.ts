@@ -10,11 +10,13 @@ import type {
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
+import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { addressKey, isWindowOpen } from "../messages/shared/lastWord.ts";
 import { isWorking } from "../messages/shared/sending.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import {
   addMessage,
   channelOf,
@@ -58,21 +60,38 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
   visitorId,
 });
 
-/** The visitor's addresses on one kind of channel, last used first, then the telephone or e-mail of his record: he may have a new one. */
-export function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
+const memberOf: Partial<Record<ChannelJson, "email" | "phone">> = {
+  CHANNEL_WHATSAPP: "phone",
+  CHANNEL_EMAIL: "email",
+};
+
+/**
+ * The visitor's addresses on one kind of channel, last used first, then the telephone or e-mail of his record: he may have a new
+ * one. In place of a number that he gave up, which may be somebody else's by now, stands the one that the register has.
+ */
+export function addressesOf(
+  context: Context,
+  { channelIdentities = [], personId, ...visitor }: VisitorJson,
+  kind: ChannelJson,
+): string[] {
+  const member = memberOf[kind];
+  const present = (address = "", seenAt = "") => {
+    const now = member ? addressNow(context, personId, member, address, seenAt) : address;
+    return now && (member !== "phone" || isMobileNumber(now)) ? now : address;
+  };
   const seen = channelIdentities
     .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)
     .sort((a, b) => String(b.lastSeenAt ?? "").localeCompare(String(a.lastSeenAt ?? "")))
-    .map(({ externalId }) => externalId!);
-  const typed = kind === "CHANNEL_WHATSAPP" ? phone : kind === "CHANNEL_EMAIL" ? email : "";
-  return [...new Set([...seen, typed ?? ""].filter(Boolean).map(addressKey))];
+    .map(({ externalId, lastSeenAt }) => present(externalId, String(lastSeenAt ?? "")));
+  const typed = member ? present(visitor[member]) : "";
+  return [...new Set([...seen, typed].filter(Boolean).map(addressKey))];
 }
 
 /** How a contact can be reached. On a site his id is the address, and only if he has written there. */
 function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels: SupportChannelJson[]): Way[] {
   const visitor = visitorsOf(context).find(visitorId);
   const ways = channels.flatMap((channel) => {
-    const addresses = visitor ? addressesOf(visitor, kindOf(channel.type)) : [];
+    const addresses = visitor ? addressesOf(context, visitor, kindOf(channel.type)) : [];
     if (!addresses.length && channel.type === "CHANNEL_WEB" && cases.some(({ channelId }) => channelId === channel.id))
       addresses.push(visitorId);
     return addresses.map((recipient) => wayOn(context, channel, visitorId, recipient));

@@ -220,6 +220,27 @@ it("does not find the former owner of a number again, once an operator has taken
   expect(rita("Meu CPF é …").case!.personId ?? "").toBe("");
 });
 
+it("writes to a customer at her new number, and not to whoever has the former one by now", async () => {
+  const people = system.records(PersonSchema);
+  const { id: personId, ...person } = people.create({ name: "Rita", contacts: [{ id: "c", phone: "31991110001" }] });
+  const { id = "", visitorId } = rita("Avisem quando o relógio ficar pronto").case!;
+  later(HOUR);
+  people.update(personId!, { ...person, contacts: [{ id: "c", phone: "(31) 98000-9999" }] });
+  const recipientOf = async (caseId: string) =>
+    (await send(camila, caseId, "Seu relógio está pronto")).channelMetadata?.address;
+  expect(await recipientOf(id)).toBe("31980009999");
+  await act(camila, id, "close");
+  later(25 * HOUR);
+  const path = `/supportcenter/visitors/${visitorId}/conversation`;
+  const { conversationId } = await companies.call<{ conversationId: string }>(camila, "POST", path, { visitorId });
+  expect(await recipientOf(conversationId)).toBe("31980009999");
+  await act(camila, conversationId, "close");
+  later(25 * HOUR);
+  const other = rita("Quem é você?").case!.id!;
+  expect((await messages(other)).map(({ content }) => content).join()).toContain("não está mais no cadastro de Rita");
+  expect(await recipientOf(other)).toBe("31991110001");
+});
+
 it("takes nobody for a customer whose number a colleague has changed to his own, until it has stood there long enough", () => {
   const people = system.records(PersonSchema);
   const { id, ...person } = people.create({ name: "Rita Prado", contacts: [{ id: "c", phone: "31991110009" }] });

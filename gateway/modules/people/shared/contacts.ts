@@ -44,13 +44,22 @@ export const hasAddress = ({ contacts = [] }: PersonJson, member: "email" | "pho
 
 /**
  * The customer's current address for one in a document. If the register had the old one, he gave it up, and it may belong to somebody else now.
- * One typed for the document only stays.
+ * One typed for the document only stays, as does one that he has used since himself (`seenAt`).
  */
-export function addressNow(context: Context, personId = "", member: "email" | "phone", address = ""): string {
+export function addressNow(
+  context: Context,
+  personId = "",
+  member: "email" | "phone",
+  address = "",
+  seenAt = "",
+): string {
   const people = context.records(PersonSchema);
   const person = personId && address ? people.find(personId) : undefined;
   const has = (one: PersonJson) => hasAddress(one, member, address);
-  if (!person || has(person) || !people.versions(personId).some(({ data }) => has(data as PersonJson))) return address;
+  if (!person || has(person)) return address;
+  const versions = people.versions(personId);
+  const last = versions.findIndex(({ data }) => has(data as PersonJson));
+  if (last < 0 || (versions[last - 1]?.at ?? "9") <= seenAt) return address;
   return person.contacts?.find((contact) => contact[member])?.[member] ?? "";
 }
 
