@@ -4,15 +4,16 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
-import { differencesInMoney } from "../../../src/modules/cash/shared/counting.ts";
+import { differencesInMoney, modalityText } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { audienceOf, changeNotices, defineEvent, events, notify } from "../../core/notifications.ts";
 import { closings, lastCount } from "./shared/drawer.ts";
+import { receivedByOthers } from "./shared/meanwhile.ts";
 import { isStanding } from "./shared/movements.ts";
 import { pixShown } from "./shared/shownByBank.ts";
-import { drawerOfTurn, turns } from "./shared/turns.ts";
+import { drawerOfTurn, turnIds, turns } from "./shared/turns.ts";
 import { cashFound } from "./shared/explained.ts";
 
 /** One day in milliseconds. */
@@ -55,17 +56,28 @@ function paidElsewhere(context: Context, { id, dataHoraInicial = "", diferenca }
     );
 }
 
-/** Who else has had the drawer in his hands: what is missing need not be missing of the operator's own. */
-function whoElse(
-  context: Context,
-  { id, turnoId = "", operadorNome, entradasDeOutros = [], faltouNaAbertura }: FechamentoCaixaJson,
-): string {
+/**
+ * Who else has had the drawer in his hands: what is missing need not be missing of the operator's own. Cards and cheques of which there
+ * is no slip may have been cash, and who has typed them knows.
+ */
+function whoElse(context: Context, closing: FechamentoCaixaJson): string {
+  const { id, turnoId = "", operadorId, operadorNome, entradasDeOutros = [], faltouNaAbertura, apuracoes } = closing;
+  const lacking = (apuracoes ?? []).flatMap(({ modalidade = "", diferenca }) =>
+    toCents(diferenca) < 0 && modalidade !== "DUPLICATA" ? modalidade : [],
+  );
+  const others = lacking.filter((kind) => kind !== "DINHEIRO");
+  const isCashRight = others.length === lacking.length && !toCents(faltouNaAbertura);
+  const ids = others.length ? turnIds(turns(context).get(turnoId)) : [];
+  const received = [
+    ...(isCashRight ? [] : entradasDeOutros.map((one) => ({ ...one, what: "dinheiro" }))),
+    ...others.flatMap((kind) =>
+      receivedByOthers(context, ids, operadorId, kind).map((one) => ({ ...one, what: modalityText(kind) })),
+    ),
+  ];
   const opener = toCents(faltouNaAbertura) > 0 && turns(context).get(turnoId).operadorNome;
   const last = lastCount(context, drawerOfTurn(context, turnoId), { except: id });
   const counter = last && (last.contadoPorNome || last.operadorNome);
-  const took = entradasDeOutros.map(
-    ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro`,
-  );
+  const took = received.map(({ userName, valor, what }) => `${userName} recebeu ${formataDinheiro(valor)} em ${what}`);
   return [
     ...(opener && opener !== operadorNome ? [`Quem abriu o caixa foi ${opener}. `] : []),
     ...(took.length ? [`${took.join(", ")}. `] : []),
@@ -126,7 +138,7 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
   if (!said.length) return;
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
-  const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
+  const calm = isOwed ? "O dinheiro confere. Veja na maquininha se as vendas em cartão passaram por ela. " : "";
   const others =
     cents < 0 || toCents(faltouNaAbertura)
       ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("")

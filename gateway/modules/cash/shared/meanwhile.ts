@@ -29,10 +29,15 @@ export function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[
     }));
 }
 
-/** What others say they have put into the drawer: who counts it may miss their cash, and has to know whom to ask. */
-export function receivedByOthers(context: Context, turnoId: string[], operatorId = ""): EntradaDeOutroJson[] {
+/** What others say they have put into the drawer: who counts it may miss their cash, or their slips, and has to know whom to ask. */
+export function receivedByOthers(
+  context: Context,
+  turnoId: string[],
+  operatorId = "",
+  tipoPagamento = "DINHEIRO",
+): EntradaDeOutroJson[] {
   const movements = context.records(MovimentoCaixaSchema);
-  const match = { turnoId, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO", "ABERTURA", "SUPRIMENTO"] };
+  const match = { turnoId, tipoPagamento, source: ["PEDIDO", "TITULO", "ABERTURA", "SUPRIMENTO"] };
   // What an opening or a count has found in the drawer was only booked into the turn: nobody has brought it.
   const layThere = ({ source, sourceId, caixa, valor = 0 }: MovimentoCaixaJson) =>
     source === "ABERTURA" && movements.exists({ match: { source, sourceId, caixa, turnoId: "", valor: -valor } });
