@@ -29,6 +29,7 @@ import { importLading } from "./ladingImport.ts";
 import {
   changeLading,
   componentOf,
+  demandNoTwin,
   demandOpen,
   labelOf,
   ladings,
@@ -173,13 +174,15 @@ const contentsOf = ({ tomador, remetente, destinatario, documentosReferenciados 
   price: toCents(cte.valorPrestacao),
 });
 
-rule(method.emitir, async ({ id = "", visto }, context) => {
+rule(method.emitir, async ({ id = "", visto, maisUm }, context) => {
   const stored = ladings(context).get(id);
-  if (visto && openLading(stored.situacao))
+  if (visto && openLading(stored.situacao)) {
     demandSeen(stored, visto, contentsOf, {
       what: "O CT-e",
       now: `${stored.tomador?.nome || "ninguém"}, ${formataDinheiro(stored.valorPrestacao)}`,
     });
+    if (!maisUm) demandNoTwin(context, stored);
+  }
   const cte = await issueLading(context, id);
   return {
     cte: withXml(context, cte),

@@ -134,6 +134,17 @@ describe("a bill of lading", () => {
     expect(await outcome(ask("DELETE", `/cte/${id}`))).toMatch(refused);
   });
 
+  it("is asked about where another one carries the same note", async () => {
+    const first = await ready();
+    await ask("POST", `/cte/${first.id}/emitir`);
+    const { cte } = await ask("POST", "/cte", {
+      cte: draft({ valorPrestacao: 900, documentosReferenciados: [{ chave: keyFor("55", number) }] }),
+    });
+    const send = (more = {}) => outcome(ask("POST", `/cte/${cte.id}/emitir`, { visto: cte, ...more }));
+    expect(await send()).toMatch(/^NOTA_IGUAL: .* R\$\s900,00 para Torrefação Boa Vista, já leva a NF-e/);
+    expect(await send({ maisUm: true })).toBe("done");
+  });
+
   it("goes out at the price that the user has seen, and at no colleague's", async () => {
     const shown = await ready();
     await new Promise((resolve) => setTimeout(resolve, 5));

@@ -7,6 +7,7 @@ import {
   type TomadorJson,
 } from "#schema/cte/cte_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -22,7 +23,7 @@ import {
   SUBSTITUTE,
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
@@ -202,6 +203,28 @@ export function withSuccessors(context: Context, list: readonly CteJson[]): CteJ
     );
     return successor ? { ...cte, substituidoPor: successor.numero } : cte;
   });
+}
+
+/** Refuses a freight whose notes another one carries already, such as one that a colleague has typed, or that waited for the authority. */
+export function demandNoTwin(context: Context, { id, tipoCte, documentosReferenciados = [] }: CteJson): void {
+  const keys = documentosReferenciados.flatMap(({ chave, modelo }) => (modelo === noteKinds.nfe.model ? chave! : []));
+  if (!keys.length || tipoCte === COMPLEMENT || tipoCte === SUBSTITUTE) return;
+  const carried = ladings(context).list({
+    match: { situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": keys },
+  });
+  const twin = withSuccessors(context, carried).find(
+    (other) => other.id !== id && other.tipoCte !== COMPLEMENT && !other.substituidoPor,
+  );
+  if (!twin) return;
+  const note = Number(
+    keys.find((key) => twin.documentosReferenciados!.some(({ chave }) => chave === key))!.slice(25, 34),
+  );
+  const price = formataDinheiro(twin.valorPrestacao);
+  throw new Refusal(
+    409,
+    "NOTA_IGUAL",
+    `O ${labelOf(twin)}, de ${price} para ${twin.tomador?.nome}, já leva a NF-e ${note}. Emitir mais um?`,
+  );
 }
 
 /** Month and state in which the freight is booked. */

@@ -8,6 +8,7 @@ import type {
   ListCteRequestJson,
 } from "#schema/cte/service_pb.js";
 import { gridColumns } from "@/core/fields/columns";
+import { insisting } from "@/core/dialogs/answering";
 import { keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
@@ -39,6 +40,8 @@ export type ShownCte = Omit<CteJson, "tomador" | "componentesPrestacao"> & {
   tomador?: ShownTomador;
   componentesPrestacao?: ShownComponente[];
 };
+
+const sameFreight = { title: "CT-e já emitido?", yes: "Emitir mais um" };
 
 /** Longer than the authority takes, on a busy day too. */
 const LONG = 60_000;
@@ -324,7 +327,9 @@ export class CteService extends BaseCrudService<ShownCte> {
   /** Sends the stored CT-e, if it says what the user has `seen`. Nothing was typed since: the screen sees to that. */
   async emitir(seen = this.record): Promise<EmitirCteResponseJson> {
     const request = { id: this.id, visto: this.prepareRecord(seen) as CteJson };
-    const answer = this.take(await this.surely(() => this.call(calls.emitir, request, { timeout: LONG, ...EACH })));
+    const send = (maisUm?: true) =>
+      this.surely(() => this.call(calls.emitir, { ...request, maisUm }, { timeout: LONG, ...EACH }));
+    const answer = this.take(await insisting("NOTA_IGUAL", sameFreight, send));
     const { situacao } = answer.cte ?? {};
     if (situacao === STATE.cancelled) throw errorRecord("Outra pessoa já cancelou este CT-e. Nada foi emitido.");
     if (situacao !== STATE.authorised && situacao !== STATE.pending)
