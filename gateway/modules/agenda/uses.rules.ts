@@ -1,5 +1,5 @@
 /** People with coming appointments cannot be deleted; these are moved or cancelled first. */
-import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
+import { type AllocatedResourceJson, EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
@@ -7,6 +7,8 @@ import { Context } from "../../core/context.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { livesOn } from "../../core/uses.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
+import { staffIdsOf } from "../people/shared/sellers.ts";
 
 const isToCome = ({ status, startTime = "", recurrenceRule, seriesEnd, cancelledFrom }: EventJson): boolean =>
   status !== "EVENT_STATUS_CANCELLED" &&
@@ -28,6 +30,19 @@ livesOn({
   at: "personId",
   words: ["o recurso da agenda", "recursos da agenda"],
   remedy: "Exclua o recurso",
+});
+
+/** Customers come all the same, and others still book with whoever has left. */
+leavesBehind((context, userId) => {
+  const ids = staffIdsOf(context, context.users.get(userId));
+  const own = ids.length ? context.records(ResourceSchema).list({ match: { personId: ids } }) : [];
+  const isOwn = ({ resourceId }: AllocatedResourceJson) => own.some(({ id }) => id === resourceId);
+  const events = own.length
+    ? context.records(EventSchema).list({ match: { scheduleId: own.map((one) => one.scheduleId!) } })
+    : [];
+  const { length } = events.filter((event) => isToCome(event) && event.resources?.some(isOwn));
+  const still = own.some((one) => !one.inactive) ? "a agenda, que ainda marca horários com ele" : "";
+  return [length && countText(length, "horário marcado", "horários marcados"), still].filter(Boolean).join("; ");
 });
 
 const inactive = defineEvent({

@@ -285,3 +285,22 @@ it("takes who writes the document for its seller, where exactly one is registere
   register("salesman");
   expect(await sellerOf()).toBe("");
 });
+
+it("a new sale isn't that of the customer's seller once he has left, or works only in another company", async () => {
+  const people = ana.records(PersonSchema);
+  const user = shop.system.users.create({ name: "Otávio", orgs: { outra: { orgId: "outra" } } });
+  for (const [change, isHere] of [
+    [{}, true],
+    [{ usuarioId: user.id }, false],
+    [{ status: "PERSON_STATUS_INACTIVE" }, false],
+  ] as const) {
+    const { id: vendedorId } = people.create({ name: "Otávio", vendedor: { comissao: 5 }, ...change });
+    const { id } = people.create({ name: "Rui", cliente: { vendedorId } });
+    const header = { pessoa: { id }, vendedor: { id: vendedorId } };
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: {} });
+    const changed = { pedido: { ...pedido, ...header }, updateMask: { paths: ["pessoa", "vendedor"] } };
+    const later = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${pedido.id}`, changed);
+    const whole = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: header });
+    expect([later, whole].map((answer) => answer.pedido.vendedor?.id === vendedorId)).toEqual([isHere, isHere]);
+  }
+});

@@ -52,7 +52,7 @@ import { orderMeaning } from "./shared/lackingNotes.ts";
 import { partsOf, reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
-import { ownSeller } from "./seller.ts";
+import { namedSeller, ownSeller } from "./seller.ts";
 import { inStage, storedStage } from "./shared/stages.ts";
 
 joinSales("stages", {
@@ -295,6 +295,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       demandClosedRights(context, stored, next);
       demandCustomer(context, next, stored);
       const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
+      if (hasOtherCustomer && !isSameSeller(stored, next)) next = { ...next, vendedor: namedSeller(context, next) };
       if (stored.situacao === "PENDENTE" && hasOtherCustomer) {
         const priced = withCustomersPrices(context, next, stored);
         const subtotal = (order: PedidoJson) => toCents(settled(context, order).valorSubtotal);
@@ -338,7 +339,8 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
 }));
 
 rule(PedidoService.method.create, ({ pedido = {} }, context) => {
-  const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);
+  const named = namedSeller(context, pedido);
+  const vendedor = named?.id ? named : ownSeller(context);
   return { pedido: newDocument(context, { ...pedido, vendedor }) };
 });
 

@@ -318,6 +318,19 @@ leavesBehind((context, userId) => {
   return count ? countText(count, "documento de venda em aberto", "documentos de venda em aberto") : "";
 });
 
+/** Whether this seller still works for the company, and not only for another one of its group. */
+function sellsHere(context: Context, id: string): boolean {
+  const person = personOf(context, id);
+  const user = context.users.find(person?.usuarioId ?? "");
+  return person?.status !== "PERSON_STATUS_INACTIVE" && (!user || Boolean(user.orgs?.[context.orgId]));
+}
+
+/** The seller that a page names with a new customer. Whoever looks after the customer is proposed there, though he may have left. */
+export function namedSeller(context: Context, { pessoa, vendedor }: PedidoJson): PedidoJson["vendedor"] {
+  const isProposed = vendedor?.id && personOf(context, pessoa?.id)?.cliente?.vendedorId === vendedor.id;
+  return isProposed && !sellsHere(context, vendedor.id!) ? undefined : vendedor;
+}
+
 /** The user as the seller, if he is one. */
 export function ownSeller(context: Context): PedidoJson["vendedor"] {
   const [person, other] = sellersOf(context, context.user);

@@ -7,12 +7,21 @@ import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { livesOn } from "../../core/uses.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { settledAccount } from "../titles/shared/cashback.ts";
+import { staffIdsOf } from "./shared/sellers.ts";
 
 livesOn({ of: PersonSchema, by: PersonSchema, at: "cliente.vendedorId", words: ["o cliente", "clientes"] });
 livesOn({ of: PersonSchema, by: PaymentMethodSchema, at: "adquirenteId", words: ["a forma", "formas de pagamento"] });
 livesOn({ of: PersonSchema, by: FrentistaSchema, at: "pessoaId", words: ["o frentista", "frentistas"] });
+
+leavesBehind((context, userId) => {
+  const ids = staffIdsOf(context, context.users.get(userId));
+  const count = ids.length ? context.records(PersonSchema).count({ match: { "cliente.vendedorId": ids } }) : 0;
+  return count ? countText(count, "cliente sem vendedor", "clientes sem vendedor") : "";
+});
 
 const elsewhere = { of: PersonSchema, isElsewhere: true, remedy: "Resolva isso naquela empresa" } as const;
 const letters = {
