@@ -59,6 +59,16 @@ it("knows this month's light bill by the one that comes each month, though it co
   expect(await told("39,90")).toBe("");
 });
 
+it("knows a tax that was typed without a name by its very cents", async () => {
+  const das = { descricao: "DAS de março", valor: 1234.56, vencimento: "2027-04-20T03:00:00Z" };
+  await shop.call(ana, "POST", "/contas", { tipo: "pag", contas: das });
+  const told = async (valor: string) => (await read(`Simples Nacional 20/04/2027 ${valor}`)).avisos.join();
+  expect([await told("1.234,56"), await told("1.234,00")]).toEqual([
+    expect.stringContaining("talvez já exista"),
+    expect.not.stringContaining("talvez já exista"),
+  ]);
+});
+
 it("leaves it to the user which of several namesakes is meant, and takes whom he chooses", async () => {
   const ids = ["Mata Verde Hotelaria Ltda", "Mata Verde Pousada Ltda"].map((name) => people().create({ name }).id!);
   const { contas, avisos } = await read("Fornecedor: Mata Verde\nDiárias do hotel 12/01/2027 300,00");

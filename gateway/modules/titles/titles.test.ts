@@ -28,6 +28,7 @@ import { closeAgreements } from "./agreements.rules.ts";
 import { keyIn } from "./checkout.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { receiptData } from "./receipts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { debtOn } from "./shared/debt.ts";
 import { keepTitle, lowerPayable, makeTitles, titles } from "./shared/titles.ts";
 
@@ -67,6 +68,22 @@ it("divides the total into instalments: odd cents first, months counted from the
     [333.33, "2027-02-28", "2/3"],
     [333.33, "2027-03-31", "3/3"],
   ]);
+});
+
+it("whoever switches off a colleague who has left hears that his wage goes on", async () => {
+  const person = newPerson("Zeca Melo");
+  const wage = { pessoaId: person.id, valor: 1600, periodicidade: "MENSAL", periodicidadeIndeterminada: true } as const;
+  const { numero } = await create({ descricao: "Salário do Zeca", ...wage }, "pag");
+  await create({ descricao: "Rescisão do Zeca", pessoaId: person.id }, "pag");
+  for (const obs of ["", "Saiu em março"])
+    await send(
+      "/pessoas",
+      { id: person.id, person: { ...person, obs, status: "PERSON_STATUS_INACTIVE" } },
+      admin,
+      "PUT",
+    );
+  const told = inboxOf(admin, "loja.admin").filter(({ title }) => title?.includes("Zeca Melo está inativo"));
+  expect(told.map(({ body }) => body)).toEqual([expect.stringContaining(`conta nº ${numero} e as seguintes`)]);
 });
 
 it("an old debt counts on the day of its sale, and in no income statement since", async () => {

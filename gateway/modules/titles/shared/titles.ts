@@ -6,6 +6,7 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -24,7 +25,7 @@ import {
   paysByOwnCard,
   settlesTitles,
 } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import { aboutAsMuch, likeliest } from "../../../../src/modules/titles/shared/sameBill.ts";
+import { aboutAsMuch, hasTellingCents, likeliest } from "../../../../src/modules/titles/shared/sameBill.ts";
 import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
@@ -218,20 +219,24 @@ export function likeTitle(
   { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
   { onlyTyped = false, situacao = ["PENDENTE", "QUITADO"] }: { onlyTyped?: boolean; situacao?: string[] } = {},
 ): ContasJson | undefined {
-  if (!pessoaId || !vencimento) return undefined;
+  if (!vencimento) return undefined;
   const around = (days: number) => addDays(dayOf(vencimento), days);
-  const found = titles(context).list({
-    match: { tipo, pessoaId, situacao },
-    conditions: [
-      ...aboutAsMuch(valor),
-      { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
-      { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
-    ],
-  });
-  const own = found.filter(
-    (title) => !title.baixadoSistema && !(onlyTyped && title.origem) && isSameCurrency(title.tipoMoeda, tipoMoeda),
-  );
-  return likeliest(own, valor);
+  const near = (match: ContasJson, amount: FilterConditionJson[] = []) =>
+    titles(context)
+      .list({
+        match: { tipo, situacao, ...match },
+        conditions: [
+          ...amount,
+          { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
+          { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
+        ],
+      })
+      .filter(
+        (title) => !title.baixadoSistema && !(onlyTyped && title.origem) && isSameCurrency(title.tipoMoeda, tipoMoeda),
+      );
+  const known = likeliest(pessoaId ? near({ pessoaId }, aboutAsMuch(valor)) : [], valor);
+  if (known || tipo !== "pag" || !hasTellingCents(valor)) return known;
+  return near({ valor }).find((title) => !title.pessoaId || !pessoaId);
 }
 
 /** A title that a document makes. `key` identifies it within the document: "entrada", a payment's id, "2". */

@@ -220,6 +220,27 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   vi.useRealTimers();
 });
 
+it("asks the office about what a cashier has given back to a colleague already, though it would send a Pix", async () => {
+  const shop = makeShop("errands");
+  const { ana, lia } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const [pessoaNome, pessoaId] = ["Rosa Dias", ana.records(PersonSchema).create({ name: "Rosa Dias" }).id];
+  shop.sell("lia", 200);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 46.9, motivo: "Café que a Rosa comprou" });
+  const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "coffee" }, [
+    { key: "1", descricao: "Café do escritório", valor: 46.9, pessoaId, pessoaNome },
+  ]);
+  const pay = (withdrawnBefore?: boolean) =>
+    call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", {
+      id: bill!.id,
+      pagamento: { formaPagamentoId, caixaId: shop.safe, valor: 46.9 },
+      withdrawnBefore,
+    });
+  expect(await outcome(pay())).toMatch(/46,90 saíram do caixa/);
+  expect((await pay(true)).pagamento).toMatchObject({ tipoPagamento: "DINHEIRO" });
+  expect([shop.inSafe(), shop.inSales(), shop.mustHold(), moneyFaults(ana)]).toEqual([0, 153.1, 153.1, []]);
+});
+
 it("takes nothing off the bills of a supplier in whose name there is such a word", async () => {
   const shop = makeShop("milk");
   const { ana } = shop.people;

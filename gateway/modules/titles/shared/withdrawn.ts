@@ -45,6 +45,9 @@ type Bill = readonly [title: ContasJson, payment: Payment];
 const paidBy = (title: ContasJson, { valor }: Payment): Cents =>
   valor === undefined ? debtOn(title).total : toCents(valor);
 
+const isCash = (context: Context, { formaPagamentoId }: Payment): boolean =>
+  methodOf(context, formaPagamentoId)?.tipoPagamento === "DINHEIRO";
+
 /** Typed without an account of the chart, a movement has the usual one. */
 const isUnnamedIn = (context: Context) => {
   const usual = usualPlaces(context, false).planoContaId;
@@ -97,9 +100,8 @@ interface Lately {
 function readLately(context: Context, bills: readonly Bill[]): Lately | undefined {
   const [[title, payment] = []] = bills;
   if (title?.tipo !== "pag") return undefined;
-  const isCash = methodOf(context, payment!.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
   return {
-    cash: isCash ? cashGone(context, 1) : [],
+    cash: cashGone(context, 1),
     advances: cashGone(context, 1, calledAdvance),
     given: givenBefore(context, payment!.dataHora ?? new Date().toISOString()),
   };
@@ -152,12 +154,16 @@ function withdrawalFor(
   payment: Payment,
   gone?: readonly MovimentoCaixaJson[],
 ): MovimentoCaixaJson | undefined {
-  const isCash = methodOf(context, payment.formaPagamentoId)?.tipoPagamento === "DINHEIRO";
-  if (!isCash || paymentOf(title, payment.id)) return undefined;
+  if (!methodOf(context, payment.formaPagamentoId) || paymentOf(title, payment.id)) return undefined;
   const cents = paidBy(title, payment);
   const isUnnamed = isUnnamedIn(context);
   const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents, gone));
   const equal = taken.filter(isJust(cents));
+  // A cashier has given back what a colleague had spent, and the office sends him as much the same evening.
+  if (!isCash(context, payment)) {
+    const isHis = (movement: MovimentoCaixaJson) => isFor(movement, title) && !isCalledAdvance(movement, title);
+    return equal.findLast((movement) => movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement));
+  }
   // What owners take home from the till each evening is no such sum.
   const isLarger = (movement: MovimentoCaixaJson) =>
     movement.source === "MANUAL" &&
@@ -286,7 +292,13 @@ function paidWith(context: Context, title: ContasJson, payment: Payment, taken: 
   // So much less has left the same drawer, wherever the change was put.
   if (back) reverseMovement(context, back.id!, "Troco do que saiu antes", { turnoId, competence, createdAt });
   else if (change) withdraw(context, taken, change, undone);
-  return { ...payment, dataHora: createdAt, caixaId: caixa, place: { turnoId, gaveta, userId, userName } };
+  return {
+    ...payment,
+    ...(!isCash(context, payment) && { formaPagamentoId: "", formaPagamentoNome: "", tipoPagamento: "DINHEIRO" }),
+    dataHora: createdAt,
+    caixaId: caixa,
+    place: { turnoId, gaveta, userId, userName },
+  };
 }
 
 function takeOff(context: Context, titleId: string, { cash, parts }: NonNullable<ReturnType<typeof advanceOff>>): void {

@@ -31,7 +31,7 @@ import { PersonService } from "@/modules/people/shared/PersonService";
 import { isRecurring } from "./recurring";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
-import { aboutAsMuch, likeliest } from "./sameBill";
+import { aboutAsMuch, hasTellingCents, likeliest } from "./sameBill";
 
 /** Reading a file of a thousand titles takes its time. */
 const IMPORT_TIMEOUT = 120_000;
@@ -337,27 +337,27 @@ export class ContaService extends BaseCrudService<ContasJson> {
   /** A title of the same person and amount, or one that comes each month, that falls due at the same time as this new one. */
   async likeNew(record: ContasJson): Promise<ContasJson | undefined> {
     const { pessoaId, valor, vencimento, parcelas } = record;
-    if (!pessoaId || !valor || !vencimento || Number(parcelas) > 1) return undefined;
-    const conditions = [
-      { fieldName: "pessoaId", value: pessoaId },
-      // What will come each month itself, such as the internet beside the phone, is no month's bill of another.
-      ...(isRecurring(record) ? [{ fieldName: "valor", value: String(valor) }] : aboutAsMuch(valor)),
-      { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" },
-    ] as const;
+    if (!valor || !vencimento || Number(parcelas) > 1) return undefined;
     // Who is paid every week has more of them than anybody reads: ask for those days alone.
     const near = (days: number) => startOf(addDays(dayOf(vencimento), days));
-    const found = await this.crudList({
-      conditions: [...conditions],
-      vencimentoGte: near(-NEAR_DAYS),
-      vencimentoLte: near(NEAR_DAYS),
-      limit: 50,
-    });
     // A supplier may bring as much twice a week: whoever is asked about his former bill says nothing about this one.
     const apart = (one: ContasJson) => Math.abs(daysBetween(dayOf(one.vencimento!), dayOf(vencimento)));
-    return likeliest(
-      found.toSorted((a, b) => apart(a) - apart(b)),
-      valor,
-    );
+    const list = async (...conditions: FilterConditionJson[]) => {
+      const found = await this.crudList({
+        conditions: [...conditions, { fieldName: "situacao", operator: "IN", value: "PENDENTE,QUITADO" }],
+        vencimentoGte: near(-NEAR_DAYS),
+        vencimentoLte: near(NEAR_DAYS),
+        limit: 50,
+      });
+      return found.toSorted((a, b) => apart(a) - apart(b));
+    };
+    const same = { fieldName: "valor", value: String(valor) };
+    // What will come each month itself, such as the internet beside the phone, is no month's bill of another.
+    const about = isRecurring(record) ? [same] : aboutAsMuch(valor);
+    const own = pessoaId ? await list({ fieldName: "pessoaId", value: pessoaId }, ...about) : [];
+    const known = likeliest(own, valor);
+    if (known || !hasTellingCents(valor)) return known;
+    return (await list(same)).find((one) => !one.pessoaId || !pessoaId);
   }
 
   changesFor(reach: AlcanceJson): void {

@@ -22,6 +22,29 @@ it("a bill that was entered before is recognised, also a few days apart and afte
   ]);
 });
 
+it("a tax that nobody is named for is known by its very cents, whoever types it again", async () => {
+  const service = new ContaService("pag");
+  const known = [
+    { numero: 7, descricao: "DAS", valor: 1234.56, vencimento: "2027-03-22T03:00:00Z" },
+    { numero: 8, descricao: "Comissão", valor: 80.45, vencimento: "2027-03-22T03:00:00Z", pessoaId: "lia" },
+  ];
+  vi.spyOn(service, "crudList").mockImplementation(async ({ conditions }) =>
+    known.filter((one) =>
+      conditions!.every(
+        ({ fieldName, value }) => fieldName === "situacao" || String(one[fieldName as "valor"]) === value,
+      ),
+    ),
+  );
+  const like = async (valor: number, pessoaId?: string) =>
+    (await service.likeNew({ valor, pessoaId, vencimento: "2027-03-20T03:00:00Z" }))?.numero;
+  expect(await Promise.all([like(1234.56), like(1234.56, "receita"), like(80.45, "rui"), like(1200)])).toEqual([
+    7,
+    7,
+    undefined,
+    undefined,
+  ]);
+});
+
 it("whoever has said that a bill is another one isn't asked again", async () => {
   const service = new ContaService("pag");
   const call = vi.spyOn(BaseService.prototype, "call").mockResolvedValue({ contas: { id: "1" } });

@@ -18,3 +18,6 @@ const isPlanned = (bill: ContasJson): boolean =>
 /** The bill of the same amount, or else one that comes each month and was entered ahead with about what it costs. */
 export const likeliest = (bills: readonly ContasJson[], valor: ContasJson["valor"]): ContasJson | undefined =>
   bills.find((bill) => toCents(bill.valor) === toCents(valor)) ?? bills.find(isPlanned);
+
+/** Taxes have no name, and are typed once more by whoever gets the paper later: such bills are known by their very cents. */
+export const hasTellingCents = (valor: ContasJson["valor"]): boolean => toCents(valor) % 100 !== 0;
