@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { ContaService } from "./ContaService";
 
@@ -28,13 +29,12 @@ it("a tax that nobody is named for is known by its very cents, whoever types it 
     { numero: 7, descricao: "DAS", valor: 1234.56, vencimento: "2027-03-22T03:00:00Z" },
     { numero: 8, descricao: "Comissão", valor: 80.45, vencimento: "2027-03-22T03:00:00Z", pessoaId: "lia" },
   ];
-  vi.spyOn(service, "crudList").mockImplementation(async ({ conditions }) =>
-    known.filter((one) =>
-      conditions!.every(
-        ({ fieldName, value }) => fieldName === "situacao" || String(one[fieldName as "valor"]) === value,
-      ),
-    ),
-  );
+  const wanted = ({ conditions = [] }: Parameters<ContaService["crudList"]>[0] = {}) =>
+    Object.fromEntries((conditions as FilterConditionJson[]).map(({ fieldName, value }) => [fieldName, value]));
+  vi.spyOn(service, "crudList").mockImplementation(async (filter) => {
+    const { valor, pessoaId } = wanted(filter);
+    return known.filter((one) => String(one.valor) === valor && (!pessoaId || one.pessoaId === pessoaId));
+  });
   const like = async (valor: number, pessoaId?: string) =>
     (await service.likeNew({ valor, pessoaId, vencimento: "2027-03-20T03:00:00Z" }))?.numero;
   expect(await Promise.all([like(1234.56), like(1234.56, "receita"), like(80.45, "rui"), like(1200)])).toEqual([
