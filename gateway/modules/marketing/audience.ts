@@ -1,5 +1,5 @@
 /** The contacts of lists and segments, and who of them may get mailings. */
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
@@ -347,14 +347,14 @@ function hasLeftSegment(
   { id = "", since = "", isChanged }: { id?: string; since?: string; isChanged: boolean },
 ): boolean {
   const context = new Context(store, { orgId });
-  const conditions: FilterConditionJson[] = [
-    { fieldName: "updatedAt", operator: "GTE", fieldType: "DATE_TIME", value: since },
-  ];
+  const changed = (fieldName: string): Pick<FilterJson, "conditions"> => ({
+    conditions: [{ fieldName, operator: "GTE", fieldType: "DATE_TIME", value: since }],
+  });
   return (
     isRegistered(id) &&
     (isChanged ||
-      context.records(PersonSchema).exists({ ids: [id], conditions }) ||
-      orders(context).exists({ match: { "pessoa.id": id }, conditions })) &&
+      context.records(PersonSchema).exists({ ids: [id], ...changed("fields.updatedAt") }) ||
+      orders(context).exists({ match: { "pessoa.id": id }, ...changed("updatedAt") })) &&
     !peopleBy(context, criteria, id).length
   );
 }

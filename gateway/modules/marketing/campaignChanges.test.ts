@@ -258,6 +258,8 @@ it("tells nobody that he is missed who has bought while the message waited", asy
   const { configWhatsapp } = zap.providerInfo!;
   const providerInfo = { configWhatsapp: { ...configWhatsapp, dailySendLimit: 1 } };
   ana.records(IntegrationSchema).update("zap", { ...zap, providerInfo });
+  // The segment stays as it was before the start.
+  later(1);
   await call("POST", `campaigns/${id}/dispatch`);
   later(60);
   const waiting = [early!, back!, away!].filter(({ contacts }) => !got(contacts![0]!));
@@ -265,6 +267,21 @@ it("tells nobody that he is missed who has bought while the message waited", asy
   sell(waiting[0]!, new Date().toISOString());
   for (const _ of [1, 2, 3]) later(24 * 60);
   expect(waiting.map(({ contacts }) => got(contacts![0]!))).toEqual(waiting.map((_, index) => (index ? 1 : 0)));
+});
+
+it("ends a mailing whose criteria can no longer be read, and holds up no other message", async () => {
+  for (const place of [1, 2])
+    ana.records(PersonSchema).create({ name: "Lia", contacts: [{ id: "1", phone: `3198888700${place}` }] });
+  const { id, segmentId = "" } = await make([]);
+  const change = (field: string) =>
+    ana
+      .records(SegmentSchema)
+      .update(segmentId, { name: "Lias", kind: "segment", criteria: [{ module: "person", field, value: "Lia" }] });
+  change("name");
+  await call("POST", `campaigns/${id}/dispatch`);
+  change("customFields.apagado.nada");
+  later(60);
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1, totalFailed: 1 });
 });
 
 it("writes to nobody at his new address who has left by his former one", async () => {

@@ -25,7 +25,7 @@ import { isEmailAddress, isMobileNumber, phoneDigits } from "../../../../src/mod
 import { plainTextOf } from "../../../../src/modules/messages/shared/plainText.ts";
 import { channels, SYSTEM_SENDER } from "../../../../src/modules/messages/shared/vocabulary.ts";
 import { makeDice, type Dice } from "../../../core/samples/dice.ts";
-import { invalid } from "../../../core/errors.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../../core/pages.ts";
@@ -548,6 +548,16 @@ type Second = (context: Context, message: MessageJson) => string | undefined;
 const secondLooks: Second[] = [];
 export const lookAgain = (look: Second): void => void secondLooks.push(look);
 
+/** One message that can't be checked, such as for a criterion whose field is gone, holds up no others. */
+function whyNotNow(context: Context, message: MessageJson): string | undefined {
+  try {
+    return secondLooks.map((look) => look(context, message)).find(Boolean);
+  } catch (failure) {
+    if (failure instanceof Refusal) return failure.message;
+    throw failure;
+  }
+}
+
 /** Marks a queued message as not sent, with the reason. */
 function keepBack(context: Context, id: string, reason: string): void {
   const { store, orgId } = context;
@@ -669,9 +679,7 @@ function letGo(context: Context): void {
       }
       const entry = store.get(MessageSchema.typeName, orgId, id);
       const message = entry?.deletedAt ? undefined : (entry?.data as MessageJson | undefined);
-      const reason = message
-        ? secondLooks.map((look) => look(context, message)).find(Boolean)
-        : "A mensagem foi excluída.";
+      const reason = message ? whyNotNow(context, message) : "A mensagem foi excluída.";
       if (reason) {
         keepBack(context, id, reason);
         continue;
