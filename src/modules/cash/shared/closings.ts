@@ -5,7 +5,7 @@ import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 import { dayOf, today } from "../../../core/money/days.ts";
 import { sum, toCents } from "../../../core/money/money.ts";
 import { isCard, paymentTypeFacts, paymentTypeText } from "../../titles/shared/paymentTypes.ts";
-import { typeOfModality } from "./counting.ts";
+import { missingMoney, typeOfModality } from "./counting.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -33,9 +33,14 @@ const LONGEST_SHIFT = 12 * 3_600_000;
 export const isOfEarlierShift = ({ inicio = "" }: TurnoCaixaJson): boolean =>
   dayOf(inicio) < today() && Date.now() - Date.parse(inicio) > LONGEST_SHIFT;
 
-/** What somebody still has to answer for: the shortage, without what the bank shows and what was explained since. */
-export const shortageOf = ({ diferenca, pixNoBanco, explicacoes = [] }: FechamentoCaixaJson): number =>
-  Math.max(0, toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(diferenca) - toCents(pixNoBanco)) / 100;
+/**
+ * What somebody still has to answer for, and what the acceptance can post as lost: the missing money, without what the bank shows and what was
+ * explained since. Sales on credit whose slips were not counted are still owed.
+ */
+export function shortageOf({ diferenca, apuracoes, pixNoBanco, explicacoes = [] }: FechamentoCaixaJson): number {
+  const missing = Math.min(-toCents(diferenca), toCents(missingMoney(apuracoes)));
+  return Math.max(0, missing + toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(pixNoBanco)) / 100;
+}
 
 const cashLine = ({ apuracoes }: FechamentoCaixaJson) => apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
 
