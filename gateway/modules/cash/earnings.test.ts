@@ -41,6 +41,7 @@ const accounts = {
   Fees: "Taxas de cartão",
   Goods: "Compra para revenda",
   Office: "Material de escritório",
+  Machines: "Máquinas, móveis e veículos",
   Rent: "Aluguel",
   Energy: "Energia elétrica",
   Commissions: "Comissões",
@@ -379,11 +380,13 @@ const examples: Example[] = [
       on("J 12");
       shop.owe("pag", "Goods", 1000, { vencimento: "2027-02-20T15:00:00Z", descontoDiaPercentual: 2 });
       shop.owe("pag", "Goods", 300, { vencimento: "2027-01-20T15:00:00Z", multaPercentual: 10 });
+      // What is let off of a machine is no income, as its price is no cost.
+      shop.owe("pag", "Machines", 500, { vencimento: "2027-02-20T15:00:00Z", descontoDiaPercentual: 2 });
       on("F 10");
       for (const title of shop.open()) shop.settle(title);
     },
-    accrual: { J: { Goods: -1300 }, F: { Discounts: 20, Paid: -30 } },
-    cash: { F: { Goods: -1280, Paid: -30 } },
+    accrual: { J: { Goods: -1300, Machines: -500 }, F: { Discounts: 20, Paid: -30, Machines: 10 } },
+    cash: { F: { Goods: -1280, Paid: -30, Machines: -490 } },
   },
   {
     name: "a note of which a part is for the office",

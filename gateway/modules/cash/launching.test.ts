@@ -2261,6 +2261,44 @@ it("a cheque without funds is owed again, though only the bank had told that it 
   expect([await launched(bank, -512.35, "SIM"), isPaid(debt)]).toEqual(["done", false]);
 });
 
+it("cheques are deposited together, from the till or as they were owed, and one that bounces is owed again", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  const inTill = balanceOf(ana, till);
+  const [taken, dated] = [
+    owe("rec", "Olaria Cedro", 611.4),
+    owe("rec", "Viveiro Jacu", 288.2, { tipoPagamento: "CHEQUE" }),
+  ];
+  const payment = { id: newId(), valor: 611.4, tipoPagamento: "CHEQUE", situacao: "LANCADO" as const };
+  bookPayment(ana, taken, { ...payment, dataHora: `${ago(6)}T15:00:00Z` });
+  await bank.says([4, 899.6, "DEP CHEQUE 24H"]);
+  expect(await launched(bank, 899.6)).toMatch(/são os cheques de .*Olaria Cedro.* e .*Viveiro Jacu/);
+  expect([await launched(bank, 899.6, "SIM"), isPaid(dated), balanceOf(ana, till)]).toEqual(["done", true, inTill]);
+  // Half of somebody's bill is no cheque.
+  owe("pag", "Tornearia Mogno", 1222.8);
+  await bank.says([1, -611.4, "CHEQUE DEVOLVIDO MOT 11"]);
+  expect(await launched(bank, -611.4)).toMatch(
+    /^MESMO_DINHEIRO: .*Olaria Cedro.* voltam agora: a conta fica de novo em aberto\.$/,
+  );
+  expect([await launched(bank, -611.4, "SIM"), isPaid(taken), isPaid(dated)]).toEqual(["done", false, true]);
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 288_20]);
+});
+
+it("a loan that is paid off early for less leaves no instalment open, and some goods' instalments stay as they are", async () => {
+  const bank = makeBank();
+  const owed = async (descricao: string, valor: number) => {
+    const contas = { descricao, valor, parcelas: 10, vencimento: startOf(ago(-20)) };
+    await shop.call(ana, "POST", "/contas", { tipo: "pag", contas });
+    return () => titles(ana).list({ match: { descricao, situacao: "PENDENTE" } }).length;
+  };
+  const [loan, boards] = [await owed("Empréstimo da reforma", 11_200), await owed("Tábuas de cedro", 11_000)];
+  await bank.says([0, -9875.5, "LIQ ANTECIPADA CAPITAL GIRO"]);
+  expect(await launched(bank, -9875.5)).toMatch(
+    /^MESMO_DINHEIRO: Faltam 10 parcelas de Empréstimo da reforma, que somam R\$.11\.200,00\. .* R\$.1\.324,50 deixam de ser devidos\.$/,
+  );
+  expect([await launched(bank, -9875.5, "SIM"), loan(), boards(), bank.balance()]).toEqual(["done", 0, 10, -9875_50]);
+});
+
 it("what a supplier has got twice is his debt, and his bill stays paid when he sends it back", async () => {
   const bank = makeBank();
   const known = moneyFaults(ana);

@@ -5,9 +5,11 @@
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { percentOf, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { OUTSIDE } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
@@ -59,6 +61,14 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
   const [received, paid, discounts] = [INTEREST_RECEIVED, INTEREST_PAID, DISCOUNTS].map((name) =>
     accountCalled(context, name),
   ) as [Places, Places, Places];
+  const outside = new Set(
+    context
+      .records(PlanoContaSchema)
+      .list({ match: { tipo: OUTSIDE } })
+      .map(({ id }) => id),
+  );
+  /** What is let off of a bill is income; of a loan or a machine, which are no expense, it is none. */
+  const letOff = (title: ContasJson): Places => (outside.has(title.planoContaId) ? {} : discounts);
   const usualOf = ({ tipo }: ContasJson) => (tipo === "pag" ? costs : income);
   /** The named account, or that of the title; the cost centre is always the title's. */
   const placeOf = (title: ContasJson, { planoContaId }: Places = {}): Places => ({
@@ -174,7 +184,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
           if (from) yield entry(title, { place: from, cents: -times * late }, { cash: at }, LATE);
         }
         if (discount) {
-          const named = isAcquirers(title) ? fees : title.tipo === "pag" && !isReturn(payment) ? discounts : {};
+          const named = isAcquirers(title) ? fees : title.tipo === "pag" && !isReturn(payment) ? letOff(title) : {};
           const shares = named.planoContaId
             ? [{ place: placeOf(title, named), cents: discount }]
             : madeOf(title, discount);

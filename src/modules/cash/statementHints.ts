@@ -13,7 +13,7 @@ export function bankCategory({ descricao = "", valor = 0 }: ExtratoLancamentoJso
   if (hints[0][0].test(text)) return "Tarifas bancárias";
   // Neither interest nor a loan is a sale, of which taxes are paid.
   if (valor > 0 && /\b(REND|JUROS|REMUNERA)/.test(text)) return "Juros recebidos";
-  return /\b(EMPREST|CAPITAL DE GIRO|CAP GIRO|PRONAMPE)/.test(text) ? "Empréstimos" : "";
+  return /\b(EMPREST|CAP(ITAL)? (DE )?GIRO|PRONAMPE)/.test(text) ? "Empréstimos" : "";
 }
 
 /** What a statement line without a proposal looks like. */

@@ -54,7 +54,7 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isNamedIn, namesNobody, WAGES } from "./names.ts";
+import { isBounced, isNamedIn, namesNobody, WAGES } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { maybeIn } from "./people.ts";
 import { AGAIN_DAYS } from "./reach.ts";
@@ -162,6 +162,39 @@ export const ownBills: Recogniser = (asked) => {
   // People pay in order. Among many small debts, such as commissions, others come to any amount by chance.
   const isInOrder = whole.every((one) => invoices.slice(0, whole.length).some((first) => idOf(first) === idOf(one)));
   return isInOrder ? same : [lessOtherWay(asked) ?? [], same].flat();
+};
+
+/** Whoever pays instalments ahead is let off so much of them at most for each month, in percent: the interest of an expensive loan. */
+const MOST_A_MONTH = 4;
+
+/** Instalments are paid so many days ahead at most. */
+const LONGEST = 3650;
+
+/** All instalments that are left, paid off at once for less than their sum, such as a loan's. */
+export const paidOff: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  const left = openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, LONGEST]).filter(({ title }) =>
+    /^\d+\/\d+$/.test(title!.parcela ?? ""),
+  );
+  if (owedIn(left) < paid) return undefined;
+  const told = toldBy(asked);
+  const leastOf = (one: Invoice) => one.owed / (1 + MOST_A_MONTH / 100) ** Math.max(0, -daysLate(asked, one) / 30);
+  const rowOf = ({ name, title }: Invoice) =>
+    [name, title!.descricao, dayOf(title!.createdAt!), title!.parcela!.split("/")[1]].join("\n");
+  return [...Map.groupBy(left, rowOf).values()]
+    .filter(
+      (row) =>
+        row.length > 1 &&
+        paid <= owedIn(row) &&
+        paid >= row.reduce((least, one) => least + leastOf(one), 0) &&
+        strangeness(told, row[0]!) === 0,
+    )
+    .map((row) => {
+      const less = owedIn(row) - paid;
+      const open = `Faltam ${row.length} parcelas de ${row[0]!.title!.descricao}, que somam ${asked.money(owedIn(row))}.`;
+      const question = less ? `${open} Pagas de uma vez, ${asked.money(less)} deixam de ser devidos.` : open;
+      return { ...paysWhole(asked, row), question };
+    });
 };
 
 /** A supplier's boleto that was paid whole, though some of its goods had gone back. Few banks name him. */
@@ -362,6 +395,7 @@ const MOST_MORE_DOUBT = 25;
 /** All that the line may pay otherwise than it was entered, the likeliest first. */
 export const otherBills: Recogniser = (asked) => {
   const { context, line, accounts } = asked;
+  if (isBounced(line.descricao)) return undefined;
   const told = toldBy(asked);
   const near = openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]).filter(
     (bill) =>

@@ -71,9 +71,10 @@ export const bringHere = (
   context: Context,
   line: ExtratoLancamentoJson,
   twin: MovimentoCaixaJson,
+  place: Pick<MovimentoCaixaJson, "turnoId"> = {},
 ): MovimentoCaixaJson =>
   moveFor(context, line, twin.caixa, {
-    ...{ tipoPagamento: twin.tipoPagamento, sourceId: twin.id!, key: newId() },
+    ...{ tipoPagamento: twin.tipoPagamento, sourceId: twin.id!, key: newId(), ...place },
     descricao: `Está em outra conta: ${twin.descricao}`.slice(0, 200),
   }).here;
 

@@ -227,7 +227,7 @@ const BILLS: readonly RegExp[] = [
   /\b(alugue|imob|loca(cao|dor))/,
   /\b(contab|contador)/,
   /\b(tarifas?|tar|iof|pacote|manut\w* (da )?conta)\b/,
-  /\b(emprest|financ|capital de giro|pronampe|consorcio)/,
+  /\b(emprest|financ|cap(ital)? (de )?giro|pronampe|consorcio)/,
   /\bsegur(o|adora)\b/,
   /\b(pro.?labore|retiradas?)\b/,
 ];
@@ -246,6 +246,13 @@ export const isNoBill = (text = ""): boolean => /\b(compra|saque|electron)\b/.te
 
 /** How they call what comes back, such as a Pix to a closed account or a sale that its buyer disputes, shortened as they like. */
 export const SENT_BACK = /\b(dev(?!edor)|estorn|rejeit|cancel|restit|chargeback)/;
+
+/** How banks call cheques, shortened as they like. */
+export const CHEQUE = /\bch(eque|q)?s?\b/;
+
+/** Whether a customer's cheque came back, and not what the bank takes for that. */
+export const isBounced = (text = ""): boolean =>
+  [CHEQUE, SENT_BACK].every((words) => words.test(fold(text))) && !billsIn(text).length;
 
 /** As banks call the money of card companies. */
 export const CARDS =

@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, lessAdvances, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { billPaidTwice } from "./billPaidTwice.ts";
-import { billWithReturned, otherBills, ownBills, priceOfReturned } from "./bills.ts";
+import { billWithReturned, otherBills, ownBills, paidOff, priceOfReturned } from "./bills.ts";
 import {
   bookedForOther,
   inSum,
@@ -14,6 +14,7 @@ import {
   typedAlready,
   waitingForLine,
 } from "./booked.ts";
+import { ofCheques } from "./cheques.ts";
 import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
@@ -86,6 +87,7 @@ const incoming: Weighed = [
   [0, ofCustomers],
   [1, priceOfReturned],
   [2, ofBoletos],
+  [2, ofCheques],
   [2, ofGateways],
   [5, ofPix],
   [5, typedAsCard],
@@ -104,6 +106,7 @@ const outgoing: Weighed = [
   [0, lessAdvances],
   [1, billWithReturned],
   [1, ownBills],
+  [2, paidOff],
   [2, ofReturn],
   [2, ofNicknamed],
   [2, cashByBank],

@@ -27,13 +27,15 @@ import { lines, linesOf, matchedTogether, movementsOfLine, paidOn, withoutLines 
 import { isStanding } from "../shared/movements.ts";
 import { isUncounted, neverThere } from "../shared/seen.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { bringHere } from "./booked.ts";
+import { depositedFromTill } from "./cheques.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
 import { knownIn, knownPeople, maybeIn, namesSomebody, ofSender } from "./people.ts";
-import { isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
+import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
@@ -75,9 +77,6 @@ function paidBefore(context: Context, line: ExtratoLancamentoJson): readonly Mov
   return here ? [here] : paidInCash(context, line);
 }
 
-/** How banks call cheques, shortened as they like. */
-const CHEQUE = /\bch(eque|q)?s?\b/;
-
 /** Whether it was entered as paid by cheque, or its bank line tells so. */
 const isByCheque = (context: Context, movement: MovimentoCaixaJson): boolean =>
   movement.tipoPagamento === "CHEQUE" ||
@@ -92,8 +91,9 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   const found = standingAround(context, line, match, AGAIN_DAYS, 1).filter(
     (one) => !isCheque || isByCheque(context, one),
   );
-  const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
-  return named.length ? named : found;
+  const all = isCheque ? [...found, ...depositedFromTill(context, line)] : found;
+  const named = all.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
+  return named.length ? named : all;
 }
 
 /** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
@@ -197,8 +197,11 @@ function sendBack(context: Context, line: ExtratoLancamentoJson, payment: Movime
     movimentoCaixaIds: movementsOfLine(one),
   }));
   takeBack(context, payment, `Voltou: ${line.descricao}`);
-  const { reversedById } = context.records(MovimentoCaixaSchema).get(payment.id!);
-  match(context, ...came, { lancamentoId: line.id, movimentoCaixaId: reversedById });
+  const movements = context.records(MovimentoCaixaSchema);
+  const back = movements.get(movements.get(payment.id!).reversedById!);
+  // The cheque had come to the bank from the till, where it was taken.
+  const here = back.caixa === line.caixaId ? back : bringHere(context, line, back, { turnoId: back.turnoId });
+  match(context, ...came, { lancamentoId: line.id, movimentoCaixaId: here.id });
 }
 
 /** The balance of a letter that goes back to its holder. */

@@ -1,0 +1,86 @@
+/** Cheques of customers: the till takes them, the bank gets several at once, and some come back. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
+import { around, balanceOf } from "../shared/balances.ts";
+import { isStanding } from "../shared/movements.ts";
+import { withoutLines } from "../shared/statementLines.ts";
+import { labelOf, listed, type Recogniser } from "./asked.ts";
+import { bringHere, mayBeHere } from "./booked.ts";
+import { fewestTo } from "./groups.ts";
+import { idOf, openInvoices } from "./invoices.ts";
+import { payWhole } from "./paying.ts";
+import { CHEQUE, SENT_BACK } from "./names.ts";
+import { AGAIN_DAYS, NEAR, WIDE } from "./reach.ts";
+
+/** What customers have paid by cheque into another account than the line's, such as the till's. */
+const takenElsewhere = (
+  context: Context,
+  { caixaId, data = "" }: ExtratoLancamentoJson,
+  match: { valor?: number } = {},
+): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { ...match, tipoPagamento: "CHEQUE", source: ["TITULO", "PEDIDO"] },
+      conditions: around([data], WIDE.movement, 1),
+      orderBy: [{ fieldName: "createdAt" }],
+    })
+    .filter((one) => one.caixa !== caixaId && one.valor! > 0 && !one.aReceber && isStanding(one));
+
+/** Cheques of just this amount that were taken in a till, and come back from the bank now. */
+export const depositedFromTill = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  takenElsewhere(context, line, { valor: -line.valor! });
+
+interface Cheque {
+  id: string;
+  cents: Cents;
+  label: string;
+  /** The movements of its money in the line's account, which may be booked now. */
+  paid: () => readonly MovimentoCaixaJson[];
+}
+
+/** Those that nobody has brought to the bank yet: the ones in a till, and those for which customers still owe. */
+function undeposited(context: Context, line: ExtratoLancamentoJson, currency?: string): Cheque[] {
+  const lying = Map.groupBy(withoutLines(context, takenElsewhere(context, line)), ({ caixa }) => caixa!);
+  const taken = [...lying].flatMap(([caixa, own]) => {
+    let left = balanceOf(context, caixa, undefined, { tipoPagamento: "CHEQUE" });
+    // Somebody may have transferred the first ones himself.
+    return own
+      .filter((one) => mayBeHere(context, one, currency))
+      .toReversed()
+      .filter(({ valor }) => (left -= toCents(valor)) >= 0)
+      .toReversed();
+  });
+  const owed = openInvoices(context, line, { tipo: "rec", tipoPagamento: "CHEQUE" }, [AGAIN_DAYS, NEAR.title]);
+  return [
+    ...taken.map((one) => ({
+      ...{
+        id: one.id!,
+        cents: toCents(one.valor),
+        label: `${one.descricao}${one.pessoaNome ? ` (${one.pessoaNome})` : ""}`,
+      },
+      paid: () => [bringHere(context, { ...line, valor: one.valor }, one)],
+    })),
+    ...owed.map((one) => ({
+      ...{ id: idOf(one), cents: one.owed, label: labelOf(one) },
+      paid: () => payWhole(context, line, [one]),
+    })),
+  ];
+}
+
+/** Several cheques that were deposited together. One alone is found as what it has paid. */
+export const ofCheques: Recogniser = (asked) => {
+  const { context, line, account, paid } = asked;
+  const text = fold(line.descricao ?? "");
+  if (!CHEQUE.test(text) || SENT_BACK.test(text)) return undefined;
+  const own = fewestTo(paid, undeposited(context, line, account.tipoMoeda), ({ cents }) => cents);
+  if (own.length < 2 || addCents(own.map(({ cents }) => cents)) !== paid) return undefined;
+  return {
+    question: `${asked.money()} são os cheques de ${listed(own.map(({ label }) => label))}.`,
+    about: own.map(({ id }) => id),
+    agree: () => asked.match({ movimentoCaixaIds: own.flatMap((one) => one.paid()).map(({ id }) => id!) }),
+  };
+};
