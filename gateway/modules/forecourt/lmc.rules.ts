@@ -87,8 +87,8 @@ function receiptsOf(
 /** Longest time from a note's issue until its fuel is in the tank. */
 const ON_THE_ROAD = 3;
 
-/** The office accepts a note days after its fuel came: what a tank has gained by as much stands on the day on which it came. */
-function withUnacceptedDelivery(context: Context, sheet: LmcJson): LmcJson {
+/** The office accepts a note days before or after its fuel came: what a tank has gained by as much stands on the day on which it came. */
+function withOthersDelivery(context: Context, sheet: LmcJson): LmcJson {
   const { data = "", tanques = [] } = sheet;
   if (sheet.semMedicao || !(Number(sheet.perdaSobra) > 0)) return sheet;
   const issued = { fieldName: "dataHoraEmissao", fieldType: "DATE" } as const;
@@ -100,12 +100,22 @@ function withUnacceptedDelivery(context: Context, sheet: LmcJson): LmcJson {
     ],
   });
   return notes.reduce((next, note) => {
-    const { situacao, entradaDataHoraAceiteRejeicao: accepted } = note;
-    if (situacao === "ACEITA" && accepted && dayOf(accepted) <= data) return next;
+    if (next.entradas?.some(({ nfeId }) => nfeId === note.id)) return next;
     const entry = deliveryOf(context, note, sheet, tanques[0]?.numero ?? 0);
     const gain = Number(next.perdaSobra);
     return entry && Math.abs(gain - Number(entry.volumeRecebido)) < gain / 2
       ? settled({ ...next, entradas: [...(next.entradas ?? []), entry] })
+      : next;
+  }, sheet);
+}
+
+/** A note may be accepted while its fuel is still on the road: it waits for the sheet of the day on which a tank gains it. */
+function withoutComingDelivery(sheet: LmcJson): LmcJson {
+  if (sheet.semMedicao) return sheet;
+  return (sheet.entradas ?? []).reduce((next, entry) => {
+    const loss = -Number(next.perdaSobra);
+    return entry.nfeId && loss > 0 && Math.abs(loss - Number(entry.volumeRecebido)) < loss / 2
+      ? settled({ ...next, entradas: next.entradas!.filter((one) => one !== entry) })
       : next;
   }, sheet);
 }
@@ -175,6 +185,10 @@ function withLateDelivery(context: Context, sheet: LmcJson): LmcJson {
   const late = sum(receiptsOf(context, data, produtoId, 0, first).map(({ volumeRecebido }) => volumeRecebido));
   // The note may have been accepted only after its fuel was measured.
   if (Math.abs(Number(perdaSobra) + late) >= Math.abs(Number(perdaSobra))) return sheet;
+  // Or before it came, as the next morning shows.
+  const morning = tanques.map(({ numero }) => levelBefore(context, numero!, addDays(data, 1)));
+  const isKnown = morning.every((level) => level !== undefined);
+  if (isKnown && Math.abs(sum(morning) - Number(sheet.estoqueFechamento)) < late / 2) return sheet;
   return settled({
     ...sheet,
     tanques: tanques.map((tank, index) =>
@@ -263,7 +277,15 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const whole =
     lmc.semMedicao || levels.some(({ closing }) => closing === undefined)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
-      : withUnacceptedDelivery(context, withLateDelivery(context, isFirst ? withoutEarlyDelivery(context, lmc) : lmc));
+      : withOthersDelivery(
+          context,
+          withoutComingDelivery(withLateDelivery(context, isFirst ? withoutEarlyDelivery(context, lmc) : lmc)),
+        );
+  const coming = (lmc.entradas ?? []).filter((entry) => !whole.entradas?.some(({ nfeId }) => nfeId === entry.nfeId));
+  for (const { numeroNf } of coming)
+    avisos.push(
+      `${name}: a nota ${numeroNf} foi aceita antes da descarga, e entra na folha do dia em que o tanque a receber`,
+    );
   avisos.push(...lossWarnings(whole));
   return { lmc: whole, avisos };
 }

@@ -123,6 +123,33 @@ it.each([
   },
 );
 
+it.each([
+  ["in the evenings", 21, "T22:00:00-03:00", [0, 5000, 0]],
+  ["each morning", 22, "T06:00:00-03:00", [0, 0, 5000]],
+])("fuel whose note is accepted a day before it comes is no loss, measured %s", async (_, numero, hour, received) => {
+  const produtoId = makeFuel();
+  await post("/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId } });
+  ana.records(NfeSchema).create({
+    tipo: "nfeentrada",
+    situacao: "ACEITA",
+    numero: 70 + numero,
+    dataHoraEmissao: "2027-07-05T10:00:00-03:00",
+    entradaDataHoraAceiteRejeicao: "2027-07-05T11:00:00-03:00",
+    produtos: [{ id: "1", produtoId, quantidade: 5000 }],
+  });
+  // The truck comes on the sixth, at noon.
+  for (const day of ["05", "06", "07", "08"]) {
+    const at = `2027-07-${day}${hour}`;
+    clock(at);
+    const volume = Date.parse(at) > Date.parse("2027-07-06T12:00:00-03:00") ? 7995 : 3000;
+    await post("/posto/medicoes/create", { medicao: { tanqueNumero: numero, volume } });
+  }
+  for (const day of ["05", "06", "07"]) await post("/posto/lmc/fecha-dia", { data: `2027-07-${day}` });
+  const sheets = ana.records(LmcSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "data" }] });
+  expect(sheets.map(({ totalRecebido }) => totalRecebido)).toEqual(received);
+  expect(sheets.map(({ perdaSobra }) => perdaSobra)).toEqual(received.map((litres) => (litres ? -5 : 0)));
+});
+
 it("nozzles follow the price of their fuel, but for one with a price of its own", async () => {
   const produtoId = makeFuel();
   const place = (numero: number, precoAvista?: number) =>
