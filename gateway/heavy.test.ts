@@ -189,6 +189,11 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     }),
   ],
   [
+    "empty rows within rows",
+    "/pedidos/send-payment-link",
+    () => ({ pedidos: many(10_000, () => ({ produtos: many(50, () => ({})) })) }),
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),
@@ -205,7 +210,7 @@ it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = 
   const longest = await longestTurn(async () => {
     answer = await outcome(companies.call(who(), "POST", path, given));
   });
-  expect(answer).toMatch(/^done$|mais de \d+ itens|no máximo 500 componentes/);
+  expect(answer).toMatch(/^done$|mais de \d+ itens|no máximo 500 componentes|linhas demais/);
   expect(longest).toBeLessThan(200);
 });
 

@@ -26,6 +26,11 @@ export const largestLists = {
   changing: { rows: 10_000, named: 250_000 },
 } as const satisfies Record<string, Largest>;
 
+/** Most members of all rows in one request: even an empty one is read with each of its members. An import of 10,000 people has half as many. */
+const MAX_MEMBERS = 2_000_000;
+/** A row costs as much as so many members before any of them is read. */
+const OF_ROW = 10;
+
 /** Longest id. Our own have 24 signs, and those of passkeys up to 1364. */
 const MAX_ID = 1500;
 
@@ -39,7 +44,13 @@ const isId = ({ jsonName }: DescField) => /(^i|I)ds?$/.test(jsonName);
  * Limits the length of lists and ids in any request, before it is processed: a few bytes for each entry cause look-ups and
  * prices, and everybody else would wait for them.
  */
-export function checkLists(desc: DescMessage, message: JsonObject, largest: Largest, path = ""): void {
+export function checkLists(
+  desc: DescMessage,
+  message: JsonObject,
+  largest: Largest,
+  path = "",
+  read = { members: 0 },
+): void {
   const isForeign = largest === largestLists.foreign;
   for (const field of desc.fields) {
     // Pages send whole records, with what only the gateway writes.
@@ -57,8 +68,11 @@ export function checkLists(desc: DescMessage, message: JsonObject, largest: Larg
     const items = field.fieldKind === "message" ? [value] : Object.values(value);
     const most = optionOf(field, limits).maxItems || (field.message ? largest.rows : largest.named);
     if (field.fieldKind !== "message") demandShort(items as Json[], most, captionOf(field), name);
-    if (field.message)
-      for (const item of items) if (isObject(item)) checkLists(field.message, item, largest, `${name}.`);
+    if (!field.message) continue;
+    // Each list may be short enough where rows have rows of their own.
+    read.members += items.length * (OF_ROW + field.message.fields.length);
+    if (read.members > MAX_MEMBERS) throw invalid("São linhas demais em uma chamada. Envie-as em partes.", name);
+    for (const item of items) if (isObject(item)) checkLists(field.message, item, largest, `${name}.`, read);
   }
 }
 
