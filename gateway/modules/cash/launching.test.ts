@@ -2421,7 +2421,7 @@ it("last month's payment to a supplier isn't this month's a second time, though 
   }
 });
 
-it("money for a branch with its own CNPJ is neither an expense nor another account of the company", async () => {
+it("money for a branch with its own CNPJ, or for its bills, is neither an expense nor another account of the company", async () => {
   const name = "Bela Flor Perfumaria Ltda";
   const group = await makeWholeCompanies([
     { id: "matriz", name, cpfCnpj: "11444777000161" },
@@ -2439,9 +2439,28 @@ it("money for a branch with its own CNPJ is neither an expense nor another accou
     expect(await bank.launches(id)).toMatch(/^MESMO_DINHEIRO: .+ parecem ir para Bela Flor Centro, outra empresa sua/);
     expect(await bank.launches(id, "SIM")).toBe("done");
   }
+  // A bill of the branch that was paid from here, since there was money.
+  const branch = group.as("matriz.admin", "filial");
+  branch.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" });
+  const bill = {
+    key: "1",
+    descricao: "Luz",
+    valor: 437.22,
+    vencimento: startOf(ago(3)),
+    pessoaNome: "Cemig Distribuição",
+  };
+  makeTitles(branch, { tipo: "pag", origem: "ENTRADA", origemId: "1" }, [bill]);
+  await bank.says([1, -437.22, "PAGTO CEMIG DISTRIBUICAO"], [1, -437.22, "PIX ENVIADO JOSE TORRES"]);
+  const [jose, cemig] = (await bank.lines("PENDENTE")).toSorted((a, b) => b.descricao!.localeCompare(a.descricao!));
+  expect(await bank.launches(cemig!.id)).toMatch(
+    /parecem ser de Bela Flor Centro, .+ Luz \(Cemig.+Registre lá o pagamento/,
+  );
+  expect([await bank.launches(cemig!.id, "SIM"), await bank.launches(jose!.id)]).toEqual(["done", "done"]);
   const booked = context.records(MovimentoCaixaSchema).list();
   expect(booked.map(({ valor, planoContaNome }) => [valor, planoContaNome]).toSorted()).toEqual([
     [-300, "Empréstimos"],
+    [-437.22, "Empréstimos"],
+    [-437.22, "Outras despesas"],
     [-5000, "Empréstimos"],
   ]);
   group.close();

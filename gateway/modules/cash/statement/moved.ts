@@ -2,9 +2,8 @@
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { companyName } from "../../../../src/core/config/companyName.ts";
 import { isSameCurrency, storedAs } from "../../../../src/core/money/currencies.ts";
-import { foldWords, formatDocument } from "../../../../src/core/format/text.ts";
+import { foldWords } from "../../../../src/core/format/text.ts";
 import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -14,12 +13,12 @@ import { accountOf, cashAccounts } from "../shared/accounts.ts";
 import { around, balanceOf } from "../shared/balances.ts";
 import { transferPlace } from "../shared/drawer.ts";
 import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
-import { INTEREST_RECEIVED, LOANS } from "../shared/standardChart.ts";
+import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { amountOf, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { AS_NEW, listed, onDay, type Recogniser } from "./asked.ts";
 import { fewestTo } from "./groups.ts";
-import { knownIn, namesItself, namesSomebody, sistersIn } from "./people.ts";
+import { knownIn, namesItself, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { paysCard } from "./names.ts";
@@ -207,26 +206,6 @@ export const withNamedAccount: Recogniser = (asked) => {
     about: [id],
     agree: () => asked.match({ movimentoCaixaId: moveFor(context, line, id).here.id }),
   }));
-};
-
-/** Money for another company of the same owner, or from there, such as for its wages: neither an expense nor a sale. */
-export const withSister: Recogniser = (asked) => {
-  const { context, line, isIncome } = asked;
-  const loans = accountCalled(context, LOANS);
-  if (!loans.planoContaId) return undefined;
-  const own = companyName(context.orgs.get(context.orgId));
-  return sistersIn(context, line.descricao).map((sister) => {
-    const called = companyName(sister);
-    // Branches mostly have the same name.
-    const name = called === own ? sister.name2 || `${called}, CNPJ ${formatDocument(sister.cpfCnpj ?? "")}` : called;
-    return {
-      question:
-        `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} ${name}, outra empresa sua:` +
-        ` não são ${isIncome ? "venda" : "despesa"}, e ficam em "${LOANS}".`,
-      about: [sister.id],
-      agree: (said) => matchWithRest(context, line, [], [], { ...said, ...loans }),
-    };
-  });
 };
 
 /** The company's own cards, and what it owes for its purchases with them. */

@@ -5,7 +5,6 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
@@ -78,30 +77,12 @@ export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(t
 /** Whether the text names a known person, such as a customer or supplier: then the money is his. */
 export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;
 
-const namesOf = ({ name = "", name2 = "", orgCodinome = "" }: OrgJson): string[] =>
+/** The company's names that tell it from others. */
+export const namesOf = ({ name = "", name2 = "", orgCodinome = "" }: OrgJson): string[] =>
   [name, name2, orgCodinome].filter(isTelling);
 
-const hasNumber = (text: string, { cpfCnpj = "" }: OrgJson): boolean =>
+export const hasNumber = (text: string, { cpfCnpj = "" }: OrgJson): boolean =>
   cpfCnpj !== "" && text.replace(/[./-]/g, "").includes(cpfCnpj);
-
-/** The first digits of a CNPJ, which all branches of a company have in common. */
-const rootOf = ({ cpfCnpj = "" }: OrgJson): string => (cpfCnpj.length === 14 ? cpfCnpj.slice(0, 8) : "");
-
-/** Other companies of the same owner that the text names: those of the group, and branches in which the user works too. */
-export function sistersIn(context: Context, text = ""): OrgJson[] {
-  const { orgId, orgs, store, caller } = context;
-  const own = orgs.get(orgId);
-  const isBranch = (other: OrgJson) => rootOf(own) !== "" && rootOf(other) === rootOf(own);
-  const branches = Object.keys(caller.user?.orgs ?? {}).filter((id) => isBranch(orgs.find(id) ?? {}));
-  const ids = new Set([...(groupOfOrg(store, orgId)?.orgIds ?? []), ...branches]);
-  const sisters = [...ids].flatMap((id) => (id === orgId ? [] : (orgs.find(id) ?? [])));
-  const numbered = sisters.filter((sister) => hasNumber(text, sister));
-  if (numbered.length || !sisters.length) return numbered;
-  const [named] = fullyNamedIn([text], [...[own, ...sisters].flatMap(namesOf), ...knownPeople(context, [text])]);
-  // Banks know branches by the legal name that they share.
-  const calledAs = (sister: OrgJson) => [...namesOf(sister), ...(isBranch(sister) ? namesOf(own) : [])];
-  return sisters.filter((sister) => calledAs(sister).some((name) => named!.includes(name)));
-}
 
 /** Whether the text names the company itself, as banks do where its money comes from another account of its own, or goes there. */
 export function namesItself(context: Context, text = ""): boolean {

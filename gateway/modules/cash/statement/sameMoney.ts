@@ -19,19 +19,12 @@ import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
 import { forgottenThen } from "./enteredLater.ts";
-import {
-  betweenAccounts,
-  cashOfDrawer,
-  cashOfSafe,
-  invested,
-  ownCardsBill,
-  withNamedAccount,
-  withSister,
-} from "./moved.ts";
+import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
+import { ofSister, withSister } from "./sisters.ts";
 import { typedAsCash } from "./typedAsCash.ts";
 import {
   cashByBank,
@@ -81,6 +74,7 @@ const always: Weighed = [
   [15, bookedForOther],
   [22, withAdvance],
   [27, besideAdvance],
+  [HARDLY, ofSister],
 ];
 
 const incoming: Weighed = [
