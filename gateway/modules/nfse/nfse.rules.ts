@@ -8,8 +8,6 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { demandSeen } from "../../core/colleagues.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -20,10 +18,8 @@ import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
-import { orders } from "../orders/shared/orders.ts";
-import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
-import { debtsOfSale } from "../orders/shared/saleTitles.ts";
-import { withSuccessors } from "../titles/shared/successors.ts";
+import { replacementNews } from "./replacements.ts";
+import { notesFromOrders } from "./shared/fromOrders.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
@@ -254,50 +250,6 @@ rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }
   nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento),
 }));
 
-/** Tells the user if the new note's amount differs from its sale, whose debt has to be corrected. */
-function whatIsLeft(context: Context, note: NfseJson): string {
-  const { sales = [], total = 0 } = otherwiseSold(context, note) ?? {};
-  if (!sales.length) return "";
-  const labels = sales.map((order) => documentLabel(order)).join(" e ");
-  const facts = `${labels} ainda cobra ${formataDinheiro(total)} por estes serviços, e a nova nota é de ${formataDinheiro(note.total)}.`;
-  if (sales.every(({ situacao }) => situacao === "PENDENTE"))
-    return `${facts} Corrija os serviços também na venda, para que o cliente deva o valor da nota.`;
-  const gap = toCents(total) - toCents(note.total);
-  if (gap < 0) return `${facts} Cobre do cliente mais ${formataDinheiro(fromCents(-gap))}.`;
-  // Days of a contract that nobody has served were given back with its balance.
-  const less = gap - sales.reduce((sum, { contract }) => sum + Math.max(0, toCents(contract?.acertado)), 0);
-  if (less <= 0) return "";
-  // What it has not given back yet lowers debts first.
-  if (less <= sales.reduce((sum, { contract }) => sum - Math.min(0, toCents(contract?.balance)), 0))
-    return `${facts} Use "Acertar saldo" no contrato: o crédito baixa o que o cliente deve, e o resto é devolvido.`;
-  const debts = sales.flatMap((order) => debtsOfSale(context, order));
-  const open = withSuccessors(context, debts)
-    .filter(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0)
-    .sort((a, b) => Number(a.numero) - Number(b.numero));
-  const enough = open.find(({ valorAberto }) => toCents(valorAberto) >= less);
-  const lowered = enough ? [enough] : open;
-  const owed = lowered.reduce((sum, { valorAberto }) => sum + toCents(valorAberto), 0);
-  const numbers = new Intl.ListFormat("pt-BR").format(lowered.map(({ numero }) => String(numero)));
-  const steps = [
-    owed > 0 &&
-      `Dê a ele um desconto de ${formataDinheiro(fromCents(Math.min(less, owed)))} ${lowered.length === 1 ? "na conta" : "nas contas"} nº ${numbers}.`,
-    less > owed &&
-      `Devolva a ele ${formataDinheiro(fromCents(less - owed))}, ou deixe esse valor em uma carta de crédito.`,
-  ];
-  return [facts, ...steps.filter(Boolean)].join(" ");
-}
-
-/** Names sales that the replaced note had, and that nobody has cancelled: they are charged without a note. */
-function leftOut(context: Context, original: NfseJson, next: NfseJson): string {
-  const sales = ordersOf(original)
-    .filter((id) => !ordersOf(next).includes(id))
-    .flatMap((id) => orders(context).find(id) ?? [])
-    .filter(({ situacao }) => situacao !== "CANCELADO");
-  if (!sales.length) return "";
-  const names = new Intl.ListFormat("pt-BR").format(sales.map((order) => documentLabel(order)));
-  return `Sem nota: ${names}. Cancele o que não foi prestado, ou gere outra nota.`;
-}
-
 rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {
   if (!novaNfse) throw invalid("Informe a nova nota.", "novaNfse");
   const { original, next } = await replaceNote(context, {
@@ -309,7 +261,7 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
   const mensagem =
     next.situacao === "SITUACAO_PROCESSANDO"
       ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada."
-      : [whatIsLeft(context, next), leftOut(context, original, next)].filter(Boolean).join(" ");
+      : replacementNews(context, original, next);
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 

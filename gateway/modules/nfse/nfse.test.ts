@@ -43,6 +43,7 @@ import { workOfDay } from "../../core/starting.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
+import { serviceDebtNews } from "../../../src/modules/nfe/shared/debtNews.ts";
 import { notesFromOrders } from "./shared/fromOrders.ts";
 
 const address = {
@@ -999,6 +1000,27 @@ it("under a note that took another one's place, the sale may become what it says
   expect(await change(1)).toBe("done");
   expect(await change(2)).toContain("NOTA_VALIDA");
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
+});
+
+it("a note in another one's place says what is left to do in its sale, also when it is authorised later", async () => {
+  const { pedido } = await soldHours();
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", maisUma: true });
+  const old = await read((await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido.nfseId!);
+  be("silent");
+  const { nfseNova } = await ask<{ nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+    nfseIdOriginal: old.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "Quem paga é a seguradora",
+    novaNfse: {
+      ...old,
+      tomador: { ...old.tomador, id: "", nome: "Seguradora", cpfCnpj: "11222333000181" },
+      servicos: old.servicos!.map((item) => ({ ...item, valorUnitario: 120 })),
+    },
+  });
+  be("ok");
+  await settleNotes(companies.store);
+  const news = serviceDebtNews(await read(nfseNova.id!));
+  expect(news).toMatch(/ainda cobra R\$.300,00 .* é de R\$.240,00.* continua em nome de .*: troque o cliente/);
 });
 
 it("under a note with a lower price the sale may get a discount that comes to the same", async () => {

@@ -217,9 +217,10 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
         "success",
         `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
       );
-    tellDebts(serviceDebtNews(nfseNova));
+    const news = serviceDebtNews(nfseNova);
     if (mensagem && nfseNova?.situacao === "SITUACAO_AUTORIZADA")
-      await $alert({ title: "A venda cobra outro valor", text: mensagem, icon: "warning" });
+      await $alert({ title: "Confira também a venda", text: news || mensagem, icon: "warning" });
+    else tellDebts(news);
     await show(nfseOriginal);
     await refresh();
   }

@@ -405,7 +405,11 @@ const listed = (titles: readonly ContasJson[]): string => {
 
 const isNamed = ({ tomador }: NfseJson, id?: string, cpfCnpj?: string): boolean =>
   Boolean(tomador?.id && tomador.id === id) || isSameOwner(tomador?.cpfCnpj, cpfCnpj);
-const owes = ({ pessoaId, pessoaCpfCnpj }: ContasJson, note: NfseJson) => isNamed(note, pessoaId, pessoaCpfCnpj);
+export const owes = ({ pessoaId, pessoaCpfCnpj }: ContasJson, note: NfseJson): boolean =>
+  isNamed(note, pessoaId, pessoaCpfCnpj);
+/** Advice where the note names somebody else than the debt. */
+export const inNameOf = (debtor = "", payer = ""): string =>
+  `O que falta pagar está em nome de ${debtor}: se quem paga é ${payer}, troque o cliente em "Contas a receber".`;
 
 /** Takes withheld taxes off the sale's open titles, or off those that took their place. Answers how much that was. */
 function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): { off: Cents; told: string[] } {
@@ -439,10 +443,7 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
   // Whoever withholds pays, such as an insurer. Else its debt is asked of the car's owner.
   const [{ pessoaNome = "" } = {}] = his.length ? [] : lowered;
   const payer = note.tomador?.nome;
-  const whose =
-    pessoaNome && payer
-      ? ` O que falta pagar está em nome de ${pessoaNome}: se quem paga é ${payer}, troque o cliente em "Contas a receber".`
-      : "";
+  const whose = pessoaNome && payer ? ` ${inNameOf(pessoaNome, payer)}` : "";
   return {
     off,
     told: [

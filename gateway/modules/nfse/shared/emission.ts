@@ -20,7 +20,17 @@ import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
 import { owesIss } from "../../../../src/modules/nfse/shared/rules.ts";
 import { cityHall, corrections, judge, refusals, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
-import { completed, completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
+import {
+  completed,
+  completedCustomer,
+  computed,
+  keepNote,
+  labelOf,
+  mayChange,
+  noteEvent,
+  notes,
+  rejection,
+} from "./notes.ts";
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
 import { atCustomers } from "./works.ts";
@@ -29,6 +39,26 @@ import { atCustomers } from "./works.ts";
 type Follower = (context: Context, note: NfseJson) => NfseJson | void;
 const followers: Follower[] = [];
 export const afterDecision = (follow: Follower): void => void followers.push(follow);
+
+type Adviser = (context: Context, note: NfseJson) => string;
+const advisers: Adviser[] = [];
+/** Registers what people should know once the note is decided. It stands in its history, since the answer may come when nobody waits for it. */
+export const adviseOnDecision = (advise: Adviser): void => void advisers.push(advise);
+
+function withAdvice(context: Context, note: NfseJson, before: NfseJson): NfseJson {
+  const { eventos = [] } = note;
+  // One remark with what the decision has changed in the debts, which is told as a whole.
+  const debts = eventos.length > (before.eventos?.length ?? 0) ? serviceDebtNews(note) : "";
+  const advice = advisers.map((advise) => advise(context, note)).filter((text) => text && !debts.includes(text));
+  if (!advice.length) return note;
+  const event = noteEvent(
+    context,
+    "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO",
+    "",
+    [debts, ...advice].filter(Boolean).join(" "),
+  );
+  return keepNote(context, { ...note, eventos: [...(debts ? eventos.slice(0, -1) : eventos), event] });
+}
 
 const obstacles: ((context: Context, note: NfseJson) => void)[] = [];
 /** Registers a check that can refuse to send a note, such as one that was replaced. */
@@ -147,7 +177,7 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
         };
     if (answer) keepAuthorised(context, next, answer);
     for (const follow of followers) next = follow(context, next) ?? next;
-    return tellOrders(context, keepNote(context, next, { version: true }));
+    return withAdvice(context, tellOrders(context, keepNote(context, next, { version: true })), next);
   },
   proof: {
     isLost: (context, note) =>
