@@ -166,7 +166,9 @@ function withoutEarlyDelivery(context: Context, sheet: LmcJson): LmcJson {
     .at(-1);
   const late = receiptsOf(context, data, produtoId, 0, first).map(({ volumeRecebido }) => volumeRecebido);
   const early = litres3(Number(sheet.totalRecebido) - sum(late));
-  if (Math.abs(Number(perdaSobra) + early) >= Math.abs(Number(perdaSobra))) return sheet;
+  // It can't have been in there either where the tank holds less than that in the evening.
+  const isIn = early <= Number(sheet.estoqueAbertura);
+  if (!isIn || Math.abs(Number(perdaSobra) + early) >= Math.abs(Number(perdaSobra))) return sheet;
   return settled({
     ...sheet,
     tanques: tanques.map((tank, index) =>
