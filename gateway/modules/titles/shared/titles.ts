@@ -6,7 +6,6 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -25,7 +24,7 @@ import {
   paysByOwnCard,
   settlesTitles,
 } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import { aboutAsMuch, hasTellingCents, likeliest } from "../../../../src/modules/titles/shared/sameBill.ts";
+import { aboutAsMuch, likeliest, likeliestUnnamed } from "../../../../src/modules/titles/shared/sameBill.ts";
 import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../../core/context.ts";
@@ -216,27 +215,25 @@ const NEAR_DAYS = 5;
  */
 export function likeTitle(
   context: Context,
-  { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
+  title: ContasJson,
   { onlyTyped = false, situacao = ["PENDENTE", "QUITADO"] }: { onlyTyped?: boolean; situacao?: string[] } = {},
 ): ContasJson | undefined {
+  const { tipo, pessoaId, valor, vencimento, tipoMoeda } = title;
   if (!vencimento) return undefined;
   const around = (days: number) => addDays(dayOf(vencimento), days);
-  const near = (match: ContasJson, amount: FilterConditionJson[] = []) =>
+  const near = (match: ContasJson) =>
     titles(context)
       .list({
         match: { tipo, situacao, ...match },
         conditions: [
-          ...amount,
+          ...("valor" in match ? [] : aboutAsMuch(valor)),
           { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
           { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
         ],
       })
-      .filter(
-        (title) => !title.baixadoSistema && !(onlyTyped && title.origem) && isSameCurrency(title.tipoMoeda, tipoMoeda),
-      );
-  const known = likeliest(pessoaId ? near({ pessoaId }, aboutAsMuch(valor)) : [], valor);
-  if (known || tipo !== "pag" || !hasTellingCents(valor)) return known;
-  return near({ valor }).find((title) => !title.pessoaId || !pessoaId);
+      .filter((one) => !one.baixadoSistema && !(onlyTyped && one.origem) && isSameCurrency(one.tipoMoeda, tipoMoeda));
+  const known = likeliest(pessoaId ? near({ pessoaId }) : [], valor);
+  return known || tipo !== "pag" ? known : likeliestUnnamed(near(pessoaId ? { valor } : {}), title);
 }
 
 /** A title that a document makes. `key` identifies it within the document: "entrada", a payment's id, "2". */

@@ -31,7 +31,7 @@ import { PersonService } from "@/modules/people/shared/PersonService";
 import { isRecurring } from "./recurring";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
-import { aboutAsMuch, hasTellingCents, likeliest } from "./sameBill";
+import { aboutAsMuch, likeliest, likeliestUnnamed } from "./sameBill";
 
 /** Reading a file of a thousand titles takes its time. */
 const IMPORT_TIMEOUT = 120_000;
@@ -355,9 +355,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     // What will come each month itself, such as the internet beside the phone, is no month's bill of another.
     const about = isRecurring(record) ? [same] : aboutAsMuch(valor);
     const own = pessoaId ? await list({ fieldName: "pessoaId", value: pessoaId }, ...about) : [];
-    const known = likeliest(own, valor);
-    if (known || !hasTellingCents(valor)) return known;
-    return (await list(same)).find((one) => !one.pessoaId || !pessoaId);
+    return likeliest(own, valor) ?? likeliestUnnamed(await list(...(pessoaId ? [same] : about)), record);
   }
 
   changesFor(reach: AlcanceJson): void {

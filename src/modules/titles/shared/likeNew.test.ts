@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { ContaService } from "./ContaService";
@@ -23,26 +24,42 @@ it("a bill that was entered before is recognised, also a few days apart and afte
   ]);
 });
 
-it("a tax that nobody is named for is known by its very cents, whoever types it again", async () => {
+it("a tax that nobody is named for is known by its very cents, or as what comes each month", async () => {
   const service = new ContaService("pag");
-  const known = [
+  const known: ContasJson[] = [
     { numero: 7, descricao: "DAS", valor: 1234.56, vencimento: "2027-03-22T03:00:00Z" },
     { numero: 8, descricao: "Comissão", valor: 80.45, vencimento: "2027-03-22T03:00:00Z", pessoaId: "lia" },
+    ...(["DAS Simples Nacional", "Vale transporte do Rui"] as const).map((descricao, place) => ({
+      ...{
+        numero: 9 + place,
+        descricao,
+        valor: 1100,
+        tipo: "pag",
+        situacao: "PENDENTE",
+        periodicidade: "MENSAL" as const,
+      },
+      vencimento: "2027-03-22T03:00:00Z",
+    })),
   ];
-  const wanted = ({ conditions = [] }: Parameters<ContaService["crudList"]>[0] = {}) =>
-    Object.fromEntries((conditions as FilterConditionJson[]).map(({ fieldName, value }) => [fieldName, value]));
-  vi.spyOn(service, "crudList").mockImplementation(async (filter) => {
-    const { valor, pessoaId } = wanted(filter);
-    return known.filter((one) => String(one.valor) === valor && (!pessoaId || one.pessoaId === pessoaId));
-  });
-  const like = async (valor: number, pessoaId?: string) =>
-    (await service.likeNew({ valor, pessoaId, vencimento: "2027-03-20T03:00:00Z" }))?.numero;
+  const fits = (one: ContasJson, { fieldName, operator, value = "" }: FilterConditionJson) => {
+    const own = one[fieldName as "valor" | "pessoaId"];
+    if (operator === "GTE") return Number(own) >= Number(value);
+    if (operator === "LTE") return Number(own) <= Number(value);
+    return fieldName === "situacao" || String(own) === value;
+  };
+  vi.spyOn(service, "crudList").mockImplementation(async ({ conditions = [] } = {}) =>
+    known.filter((one) => (conditions as FilterConditionJson[]).every((condition) => fits(one, condition))),
+  );
+  const like = async (valor: number, pessoaId?: string, descricao = "DARF") =>
+    (await service.likeNew({ valor, pessoaId, descricao, vencimento: "2027-03-20T03:00:00Z" }))?.numero;
   expect(await Promise.all([like(1234.56), like(1234.56, "receita"), like(80.45, "rui"), like(1200)])).toEqual([
     7,
     7,
     undefined,
     undefined,
   ]);
+  const ofMonth = ["DAS abril", "DAS 04/2027", "Vale transporte da Lia"].map((text) => like(1200, undefined, text));
+  expect(await Promise.all(ofMonth)).toEqual([9, 9, undefined]);
 });
 
 it("whoever has said that a bill is another one isn't asked again", async () => {

@@ -1,6 +1,8 @@
 /** Which known bill a new one repeats. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MONTHS } from "../../../core/format/calendar.ts";
+import { fold } from "../../../core/format/text.ts";
 import { round, toCents } from "../../../core/money/money.ts";
 import { isRecurring } from "./recurring.ts";
 
@@ -19,5 +21,20 @@ const isPlanned = (bill: ContasJson): boolean =>
 export const likeliest = (bills: readonly ContasJson[], valor: ContasJson["valor"]): ContasJson | undefined =>
   bills.find((bill) => toCents(bill.valor) === toCents(valor)) ?? bills.find(isPlanned);
 
-/** Taxes have no name, and are typed once more by whoever gets the paper later: such bills are known by their very cents. */
-export const hasTellingCents = (valor: ContasJson["valor"]): boolean => toCents(valor) % 100 !== 0;
+const wordsIn = (text = ""): string[] =>
+  (fold(text).match(/[a-z]{3,}/g) ?? []).filter((word) => !MONTHS.some((month) => fold(month).startsWith(word)));
+
+/** Whether one of two texts says no more than the other: "DAS abril" is "DAS Simples Nacional". */
+function isCalledAlike(...texts: [string | undefined, string | undefined]): boolean {
+  const [short = [], long = []] = texts.map(wordsIn).toSorted((one, other) => one.length - other.length);
+  return short.length > 0 && short.every((word) => long.includes(word));
+}
+
+/** Taxes have no name, and are typed once more by whoever gets the paper later: such a bill is known by its very cents, or comes each month. */
+export const likeliestUnnamed = (
+  bills: readonly ContasJson[],
+  { pessoaId, valor, descricao }: ContasJson,
+): ContasJson | undefined =>
+  bills.find(
+    (bill) => (!bill.pessoaId || !pessoaId) && toCents(bill.valor) === toCents(valor) && toCents(valor) % 100 !== 0,
+  ) ?? bills.find((bill) => !bill.pessoaId && !pessoaId && isPlanned(bill) && isCalledAlike(bill.descricao, descricao));
