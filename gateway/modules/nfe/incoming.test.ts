@@ -14,7 +14,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CfopEntradaSchema } from "#schema/cfopentrada/cfopentrada_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -48,7 +48,7 @@ import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
 import { notes } from "./shared/notes.ts";
 import { signatureOf } from "./shared/signature.ts";
 import { situationBack } from "./shared/returns.ts";
-import { CREDIT } from "./shared/supplierCredits.ts";
+import { CREDIT, owedBack } from "../titles/shared/owedBack.ts";
 
 const address = {
   endCep: "30112010",
@@ -354,6 +354,42 @@ it("a supplier who sends the price of goods that went back gets his whole bill p
   expect(titlesOf(shop, CREDIT, back.id!).map(({ valor, situacao }) => [valor, situacao])).toEqual([[120, "QUITADO"]]);
   expect(titlesOf(shop, CREDIT, owed.id!).map(({ valorAberto }) => valorAberto)).toEqual([360]);
   expect(payables.map(({ id }) => titles(shop).get(id!).valorAberto)).toEqual([600, 600]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("what a supplier owes for goods that went back comes off his next bill, unless its instalments are less already", async () => {
+  const shop = companies.as("shop.admin");
+  for (const { id } of owedBack(shop)) bookPayment(shop, id!, {});
+  const former = await purchase();
+  for (const { id } of former.payables) bookPayment(shop, id!, {});
+  await former.giveBack(3);
+  const { payables } = await purchase();
+  const { id: formaPagamentoId } = shop.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" });
+  const pay = (withdrawnBefore?: boolean) =>
+    ask<{ contas: ContasJson; pagamento: PagamentoJson }>("shop", "POST", "/contas/add-pagamento", {
+      id: payables[0].id,
+      pagamento: { valor: 600, formaPagamentoId },
+      withdrawnBefore,
+    });
+  expect(await outcome(pay())).toMatch(/deve à empresa R\$\s360,00.* pagar agora R\$\s240,00/);
+  const { contas, pagamento } = await pay(true);
+  expect([contas.situacao, pagamento.valor, owedBack(shop)]).toEqual(["QUITADO", 240, []]);
+  // Both are owed again.
+  const pagamentoId = contas.pagamentos!.find(({ valorDesconto }) => valorDesconto)!.id;
+  const cancelled = { situacao: "CANCELADO", motivoCancelamento: "Ele já tinha devolvido" };
+  await ask("shop", "POST", "/contas/update-pagamento", { id: contas.id, pagamentoId, pagamento: cancelled });
+  const open = () => [
+    titles(shop).get(contas.id!).valorAberto,
+    ...owedBack(shop).map(({ valorAberto }) => valorAberto),
+  ];
+  expect(open()).toEqual([360, 360]);
+
+  const { chave } = await sendNote(undefined, [840]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, naturezaOperacao: "Compra para revenda" });
+  expect(open()).toEqual([360]);
+  await ask("shop", "POST", `/nfe-entrada/${nfe.id}/desfazer-aceite`);
+  expect(open()).toEqual([360, 360]);
   expect(moneyFaults(shop)).toEqual([]);
 });
 

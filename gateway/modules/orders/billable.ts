@@ -11,7 +11,7 @@ import { billedAddress } from "../../../src/modules/people/shared/billedAddress.
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { takenOver } from "../contracts/shared/merged.ts";
-import { CREDIT } from "../nfe/shared/supplierCredits.ts";
+import { CREDIT } from "../titles/shared/owedBack.ts";
 import { PAID_TWICE } from "../titles/shared/paidTwice.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { INVOICE } from "../titles/shared/gather.ts";

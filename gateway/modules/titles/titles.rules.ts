@@ -32,6 +32,7 @@ import { commissionsBilled } from "../orders/shared/commissions.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
+import { isSetOff, takeBackSetOff } from "./shared/owedBack.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
@@ -531,7 +532,10 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBef
   demandTodaysDebt(context, titles(context).get(id), pagamento);
   return context.transaction(() => {
     const day = dayOf(pagamento.dataHora ?? new Date());
-    const stored = withReturned(context, titles(context).get(id), toCents(pagamento.valor), day);
+    const known = titles(context).get(id);
+    const stored = withReturned(context, known, toCents(pagamento.valor), day);
+    // Whoever pays a boleto whole, though goods of it went back, has taken nothing off it.
+    const isLess = withdrawnBefore ?? (stored === known ? undefined : false);
     const comprovante =
       pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno
         ? keepProof(context, id, pagamento.comprovante)
@@ -540,8 +544,8 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {}, withdrawnBef
     // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
     const wanted: Payment = { ...typed(pagamento), comprovante, situacao: "LANCADO", isWhole };
-    askForWithdrawals(context, [[stored, wanted]], withdrawnBefore);
-    const { title, payment } = payBill(context, stored, wanted, withdrawnBefore);
+    askForWithdrawals(context, [[stored, wanted]], isLess);
+    const { title, payment } = payBill(context, stored, wanted, isLess);
     moveBackToMistake(context, payment.movimentoCaixaId);
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);
@@ -599,6 +603,7 @@ function takeBack(context: Context, title: ContasJson, paymentId: string, reason
         actionUrl: `/contas-receber?id=${title.id}`,
         isUsual: true,
       });
+    if (isSetOff(payment)) takeBackSetOff(context, payment, reason);
     const cancelled = cancelPayment(context, title.id!, paymentId, reason, more);
     moveBackToMistake(context, payment.movimentoCaixaId);
     if (title.tipo === "pag" && payment.movimentoCaixaId) withdrawAgain(context, payment);
@@ -633,7 +638,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
     const isOver = (one: ContasJson) => paymentOf(one, pagamentoId)?.situacao === "CANCELADO";
     if (isOver(title)) demandOwnWork(context, ContasSchema, id, isOver, "Este pagamento já foi cancelado");
     const payment = paymentOf(title, pagamentoId);
-    if (payment && isReturn(payment))
+    if (payment && isReturn(payment) && !isSetOff(payment))
       throw invalid(
         `"${payment.formaPagamentoNome || "Abatimento"}" não é um pagamento: veio de uma devolução ou de uma nota. Cancele-a, e a conta volta ao valor de antes.`,
       );

@@ -135,7 +135,9 @@ export const lessAdvances: Recogniser = (asked) => {
   if (owedIn(bills) <= paid) return undefined;
   const due = bills.map(({ title }) => [title!, { dataHora: line.data }] as const);
   const left = advancesOff(context, due);
-  if (addCents(left.map(({ now }) => now)) !== paid) return undefined;
+  // What he owes the company is settled by a payment of both.
+  if (addCents(left.map(({ now }) => now)) !== paid || left.some(({ parts }) => parts.some(({ isOwed }) => isOwed)))
+    return undefined;
   const given = new Map(left.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
   const told = [...given.values()].map(({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`);
   return {

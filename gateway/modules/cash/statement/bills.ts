@@ -9,10 +9,11 @@ import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts"
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { CREDIT, oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
+import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { type Advance, paidBefore } from "../../titles/shared/advances.ts";
+import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {

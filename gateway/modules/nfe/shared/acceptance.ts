@@ -16,7 +16,9 @@ import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts"
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import {
+  isBilledBefore,
   isGift,
+  isOnlyLent,
   isService,
   isWorkedIn,
   itemSemEstoque,
@@ -37,6 +39,7 @@ import { changeProduct, recallLastPrices } from "../../products/shared/change.ts
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { broughtBills } from "../../titles/shared/brought.ts";
+import { setOffByNote, takeBackNotesSetOff } from "../../titles/shared/owedBack.ts";
 import {
   dateBack,
   keepTitle,
@@ -377,6 +380,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ),
     ];
     makePayables(context, kept, brought);
+    if (!paper) told.push(...lessOwed(context, kept));
     settleEarlierPapers(context, kept);
     const settled = withSupplierCredit(context, kept);
     if (settled === kept && lowersDebt(natureza))
@@ -605,6 +609,15 @@ function typedBefore(context: Context, { pessoa, duplicatas = [], dataHoraEmissa
   );
 }
 
+/** Suppliers take what they owe for returned goods off the instalments of their next note, or send others in their place. */
+function lessOwed(context: Context, note: NfeJson): string[] {
+  const { id: noteId = "", total, duplicatas = [], pessoa, naturezaOperacao } = note;
+  if (naturezaOperacao === SALE_RETURN || isOnlyLent(note) || isBilledBefore(note)) return [];
+  const less = toCents(total) - toCents(sum(duplicatas.map(({ valor }) => valor)));
+  const settled = setOffByNote(context, { noteId, label: labelOf(note), pessoaId: pessoa?.id, less });
+  return settled.map((title) => `O fornecedor descontou aqui o que devia: ${titleLabel(title)}.`);
+}
+
 /** When an earlier acceptance was taken off the income statement, since it was undone after its month. */
 const takenOffAt = (context: Context, id: string): string | undefined =>
   titles(context)
@@ -697,6 +710,12 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     const [paper] = supplierPapersOf(context, note);
     if (paper)
       throw invalid(`A ${labelOf(paper)} (${paper.naturezaOperacao}) é desta nota. Desfaça o aceite dela antes.`);
+    takeBackNotesSetOff(
+      context,
+      titlesOf(context, PURCHASE, note.id!),
+      note.id!,
+      `Aceite da ${labelOf(note)} desfeito`,
+    );
     context.store.remove(CONFIRMATION, "", note.id!);
     takeBackTitles(context, { origem: PURCHASE, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);

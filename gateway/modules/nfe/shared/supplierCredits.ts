@@ -11,6 +11,7 @@ import type { Context } from "../../../core/context.ts";
 import { eachOnce } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
+import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
 import {
@@ -25,8 +26,6 @@ import { isIncoming, keepNote, labelOf, noteEvent, notes, orNoted } from "./note
 
 /** Origin of payables made by accepted notes. */
 export const PURCHASE = "NFE_ENTRADA";
-/** Origin of credits for goods returned to suppliers. */
-export const CREDIT = "DEVOLUCAO_COMPRA";
 const EVENT = "CONTAS_PAGAR";
 
 /** The supplier's notes that this one names. */

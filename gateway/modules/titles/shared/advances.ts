@@ -20,6 +20,8 @@ export interface Advance {
   amount: Cents;
   at: string;
   what: string;
+  /** The id is that of a title which he owes the company. */
+  isOwed?: boolean;
 }
 
 /** Whoever has got it, by the register, or as the words say. */

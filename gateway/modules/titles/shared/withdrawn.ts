@@ -29,6 +29,7 @@ import {
   takenOff,
 } from "./advances.ts";
 import { debtOn } from "./debt.ts";
+import { owedBack, setOff } from "./owedBack.ts";
 import { paymentOf } from "./paymentIds.ts";
 import { bookPayment, lowerPayable, methodOf, titleLabel, titles, type Payment } from "./titles.ts";
 
@@ -96,6 +97,8 @@ interface Lately {
   /** Of it, what is called an advance. */
   advances: readonly MovimentoCaixaJson[];
   given: readonly Advance[];
+  /** What suppliers owe the company. */
+  owed: readonly Advance[];
 }
 function readLately(context: Context, bills: readonly Bill[]): Lately | undefined {
   const [[title, payment] = []] = bills;
@@ -104,6 +107,14 @@ function readLately(context: Context, bills: readonly Bill[]): Lately | undefine
     cash: cashGone(context, 1),
     advances: cashGone(context, 1, calledAdvance),
     given: givenBefore(context, payment!.dataHora ?? new Date().toISOString()),
+    owed: owedBack(context).map((one) => ({
+      id: one.id!,
+      pessoaId: one.pessoaId,
+      amount: debtOn(one).open,
+      at: one.createdAt!,
+      what: one.descricao!,
+      isOwed: true,
+    })),
   };
 }
 
@@ -194,11 +205,12 @@ function advanceOff(
   if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
   const cash = cashFor(context, title, lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
-  const given = stillToTakeOff(
-    context,
-    title,
-    [...cash.map(asAdvance), ...advancesOf(title, lately.given)].filter((one) => dayOf(one.at) <= dayOf(at)),
-  );
+  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given)];
+  const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
+  const given = [
+    ...stillToTakeOff(context, title, advances.filter(isBefore)),
+    ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
+  ];
   const { total } = debtOn(title);
   let rest = total;
   const parts: Off[] = [];
@@ -223,6 +235,16 @@ export function advancesOff(context: Context, bills: readonly Bill[], lately = r
   });
 }
 
+/** What somebody has got in advance, and what he owes, in words that follow his name. */
+function givenText(list: readonly Advance[]): string {
+  const told = (some: readonly Advance[] = []) =>
+    new Intl.ListFormat("pt-BR").format(
+      some.map(({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`),
+    );
+  const { owed, got } = Object.groupBy(list, ({ isOwed }) => (isOwed ? "owed" : "got"));
+  return [got && `já recebeu ${told(got)}`, owed && `deve à empresa ${told(owed)}`].filter(Boolean).join(" e ");
+}
+
 /** Asks about withdrawals and advances that may have paid these bills, unless somebody has answered. */
 export function askForWithdrawals(context: Context, bills: readonly Bill[], withdrawnBefore?: boolean): void {
   if (withdrawnBefore !== undefined) return;
@@ -239,12 +261,10 @@ export function askForWithdrawals(context: Context, bills: readonly Bill[], with
     const given = new Map(own.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
     if (!given.size) return [];
     const [{ title }] = own as [(typeof own)[0]];
-    const told = [...given.values()].map(
-      ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`,
-    );
+    const told = givenText([...given.values()]);
     const which = own.length > 1 ? `as ${own.length} contas` : titleLabel(title);
     const now = formataDinheiro(fromCents(addCents(own.map((one) => one.now))));
-    return `${title.pessoaNome} já recebeu ${new Intl.ListFormat("pt-BR").format(told)}. Descontar d${which}, e pagar agora ${now}?`;
+    return `${title.pessoaNome} ${told}. Descontar d${which}, e pagar agora ${now}?`;
   });
   const questions = [...withdrawals, ...advances];
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));
@@ -305,6 +325,7 @@ function takeOff(context: Context, titleId: string, { cash, parts }: NonNullable
   for (const one of parts) {
     const taken = cash.find(({ id }) => id === one.id);
     if (taken) payWithAdvance(context, titleId, taken, one.off);
+    else if (one.isOwed) setOff(context, titleId, one.id, one.off);
     // It has counted on its day: the bill costs so much less.
     else lowerPayable(context, titleId, { id: takenOff(one.id), amount: one.off, reason: "Pago adiantado" });
   }
