@@ -31,6 +31,7 @@ import {
   hasBegun,
   isSameMailing,
   isStopped,
+  leavesAt,
   startDispatch,
   stopDispatch,
 } from "./dispatch.ts";
@@ -155,6 +156,7 @@ rule(service.schedule, ({ id = "", ...seen }, context) => {
   const { id: sentBy, name: sentByName } = context.user;
   const planned: CampaignJson = {
     ...campaign,
+    scheduledAt: leavesAt(campaign),
     status: "CAMPAIGN_STATUS_SCHEDULED",
     dispatchMode: "scheduled",
     errorMessage: "",

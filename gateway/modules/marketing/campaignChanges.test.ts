@@ -136,6 +136,25 @@ it("writes to many only by day, and says before when the last one has it", async
   expect([count(), (await read(id)).status]).toEqual([20, "CAMPAIGN_STATUS_COMPLETED"]);
 });
 
+it("wakes nobody with a text message for which only the day was chosen", async () => {
+  vi.setSystemTime(new Date("2026-05-04T19:50:00-03:00"));
+  const account = { name: "sms", channel: "CHANNEL_SMS", status: "INTEGRATION_STATUS_CONNECTED" } as const;
+  ana.records(IntegrationSchema).create(account, "sms");
+  const sms = { channel: "sms", integrationId: "sms", scheduledAt: "2026-05-05T00:00:00-03:00" };
+  const { id } = await make(phones(1), sms);
+  await call("POST", `campaigns/${id}/schedule`);
+  expect((await read(id)).scheduledAt).toBe("2026-05-05T11:00:00.000Z");
+  // Moved back to midnight afterwards.
+  const campaign = { scheduledAt: sms.scheduledAt };
+  await call("PUT", "campaigns", { id, campaign, updateMask: { paths: ["scheduled_at"] } });
+  later(5 * 60);
+  await startDue(shop.store);
+  expect(got(phones(1)[0]!)).toBe(0);
+  later(8 * 60);
+  await startDue(shop.store);
+  expect(got(phones(1)[0]!)).toBe(1);
+});
+
 it("goes on where it was stopped, with those who have nothing yet", async () => {
   const contacts = phones(6);
   const { id } = await make(contacts);

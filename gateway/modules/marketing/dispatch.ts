@@ -16,7 +16,7 @@ import { newId } from "../../core/records.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
-import { clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
+import { afterDawn, clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { tellAbroad } from "../messages/shared/writtenToMany.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import { findAudience, leaversOf } from "./audience.ts";
@@ -384,6 +384,13 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
   }
 }
 
+/** When a planned campaign leaves: text messages wake nobody. Those by WhatsApp wait in the queue of their account. */
+export function leavesAt({ channel, scheduledAt }: CampaignJson, now = new Date().toISOString()): string {
+  const planned = scheduledAt ?? now;
+  if (channel !== "sms") return planned;
+  return afterDawn(new Date([planned, now].toSorted().at(-1)!)).toISOString();
+}
+
 const preparations: ((context: Context) => void)[] = [];
 /** Registers work that runs before due campaigns are started, such as moving their dates. */
 export const beforeDue = (prepare: (context: Context) => void): void => void preparations.push(prepare);
@@ -395,7 +402,7 @@ export async function startDue(store: Store): Promise<void> {
     for (const { id } of store.list(PLAN, orgId)) void goOn(store, orgId, id);
     for (const prepare of preparations) prepare(context);
     const due = context.records(CampaignSchema).list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
-    for (const campaign of due) if ((campaign.scheduledAt ?? now) <= now) await startPlanned(store, orgId, campaign);
+    for (const campaign of due) if (leavesAt(campaign, now) <= now) await startPlanned(store, orgId, campaign);
   });
 }
 everyMinute(startDue);

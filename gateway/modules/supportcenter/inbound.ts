@@ -167,8 +167,9 @@ function reopen(context: Context, item: CaseJson): CaseJson {
   return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
 }
 
-/** Replies with which people unsubscribe from a mailing. */
-const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*\s*$/i;
+/** Replies with which people unsubscribe from a mailing: a single word, or what its link says, such as "Não quero mais receber mensagens". */
+const LEAVES =
+  /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o|n[aã]o quero mais receber(\s+(?!(o|a|os|as|meus?|minhas?)\s)[\p{L}-]+){0,2})\s*[.!]*\s*$/iu;
 
 /**
  * Unsubscribes somebody who writes such a word, whatever way the last mailing took: also by the other address that stands

@@ -288,7 +288,9 @@ it("takes the word with which people leave mailings, whatever way the last one t
   const caio = (content: string) => receive(system, { channelId: "insta", address: "caio_b", name: "Caio", content });
   const visitorId = caio("Oi").case!.visitorId!;
   visitorsOf(system).update(visitorId, { ...visitorsOf(system).get(visitorId), personId });
-  caio("Sair.");
+  caio("Não quero mais receber o boleto");
+  expect(refusesMailings(system, "caio@x.example")).toBe(false);
+  caio("Não quero mais receber essas mensagens.");
   expect(refusesMailings(system, "caio@x.example")).toBe(true);
 });
 

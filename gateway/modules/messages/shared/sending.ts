@@ -408,6 +408,9 @@ const morningAfter = (time: Date, days: number) =>
 const byDay = (time: Date): Date =>
   time.getHours() < MORNING ? morningAfter(time, 0) : time.getHours() >= EVENING ? morningAfter(time, 1) : time;
 
+/** The given time, or eight o'clock where people still sleep: a day that was chosen without a time begins at midnight. */
+export const afterDawn = (time: Date): Date => (time.getHours() < MORNING ? morningAfter(time, 0) : time);
+
 interface Waiting {
   at: number;
   account: string;
