@@ -5,6 +5,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { cleanKey } from "./shared/accessKey";
 import { letterFields } from "./shared/letterFields";
 
 /** Correction letters of notes that the authority has authorised. */
@@ -42,6 +43,17 @@ export class CceService extends BaseCrudService<CceJson> {
       .filter(({ situacao }) => situacao === "AUTORIZADA")
       .toSorted((a, b) => (a.sequencia ?? 0) - (b.sequencia ?? 0));
     this.textoAnterior = registered.at(-1)?.correcao ?? "";
+  }
+
+  /** Where the note is named in the letter itself, its last one is looked up then. What was typed stays. */
+  async repeteUltimaCarta(): Promise<void> {
+    const chave = cleanKey(this.record.chave);
+    const isEmpty = () => !this.record.id && !this.record.correcao && cleanKey(this.record.chave) === chave;
+    if (this.chave || chave.length !== 44 || !isEmpty()) return;
+    this.notaUltimaCarta(await this.crudList({ chave }));
+    if (isEmpty()) this.record.correcao = this.textoAnterior;
+    // The next letter may be about another note.
+    this.textoAnterior = "";
   }
 
   override buildListRequest({ chave, ...params }: ListParams): AnyRecord {

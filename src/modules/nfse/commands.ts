@@ -68,7 +68,7 @@ export const nfseCommands: Command<NfseSubject>[] = [
     icon: "ri-close-circle-line",
     when: (subject) => isAuthorised(subject) && subject.may("cancela"),
     component: () => import("./NfseCancela.vue"),
-    props: ({ flows }) => ({ flows }),
+    props: ({ service, flows }) => ({ service, flows }),
   },
   {
     cmd: "clonar",
