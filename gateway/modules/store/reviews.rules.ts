@@ -24,6 +24,8 @@ import { pick } from "../../core/pick.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { addressNow } from "../people/shared/contacts.ts";
+import { returnedOf } from "../stock/shared/whereabouts.ts";
 import { storeOfOrder } from "./checkout.ts";
 import { storeRule } from "./store.rules.ts";
 
@@ -280,22 +282,35 @@ storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "
 // --- Requests for reviews
 
 const MOST_MAILS = 10;
+/** The address at which the buyer was asked about an item, by order and item. */
+const ASKED = "gateway.ReviewAsked";
 
 rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
   const order = readOrder(context, id, "altera");
-  const { email = "", nome = "" } = order.pessoa ?? {};
+  const { nome = "" } = order.pessoa ?? {};
+  const email = addressNow(context, order.pessoa?.id, "email", order.pessoa?.email);
   if (!email) throw invalid(`${documentLabel(order)} não tem o e-mail do cliente.`, "id");
   if (order.situacao !== "FECHADO") throw invalid(`${documentLabel(order)} ainda não foi concluído.`);
   const store = storeOfOrder(context, order);
   if (!store?.enabled)
     throw invalid(`${documentLabel(order)} não veio de uma loja virtual em que o cliente possa avaliar.`);
+  const returned = returnedOf(context, order);
+  const kept = (order.produtos ?? []).filter((line) => Number(line.quantidade) > returned(line.id!));
   const items = [
-    ...(order.produtos ?? []).map((line) => ({ id: line.produtoId!, nome: line.nome, kind: "produto" })),
+    ...kept.map((line) => ({ id: line.produtoId!, nome: line.nome, kind: "produto" })),
     ...(order.servicos ?? []).map((line) => ({ id: line.servicoId!, nome: line.servicoNome, kind: "servico" })),
   ];
+  if (!items.length) throw invalid(`O cliente devolveu tudo o que comprou em ${documentLabel(order)}.`);
+  const keyOf = (itemId: string) => `${id} ${itemId}`;
+  const isNews = (itemId: string) =>
+    context.store.get(ASKED, context.orgId, keyOf(itemId))?.data.to !== email &&
+    !reviews(context).exists({ match: { orderId: id, targetId: itemId } });
   const distinct = items
     .filter((item, index) => item.id && items.findIndex((other) => other.id === item.id) === index)
+    .filter((item) => isNews(item.id))
     .slice(0, MOST_MAILS);
+  if (!distinct.length)
+    throw new Refusal(409, "JA_PEDIDA", `${nome || "O cliente"} já recebeu este pedido de avaliação, ou já avaliou.`);
   const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id, to: email });
   for (const item of distinct) {
     const text = `${shortGreeting(nome)}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
@@ -305,6 +320,7 @@ rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
       text,
       action: { text: "Avaliar", path: `/loja/${store.storeSlug}/${item.kind}/${item.id}?avaliar=${token}` },
     });
+    context.store.put(ASKED, context.orgId, { id: keyOf(item.id), data: { to: email } });
   }
   changeOrder(context, id, (stored) =>
     withEvent(context, stored, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Pedido de avaliação enviado para ${email}`, {

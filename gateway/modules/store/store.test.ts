@@ -22,6 +22,7 @@ import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { DevolucaoSchema, type DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -1152,6 +1153,25 @@ it("slows a stranger's flood of reviews down, and takes those of buyers for what
       .list()
       .map(({ targetId, verified }) => [targetId, verified ?? false]),
   ).toEqual([["vinho", true], ...Array.from({ length: 5 }, () => ["mel", false])]);
+});
+
+it("asks a buyer once what he thinks of each item that he has kept", async () => {
+  const cart = await add("vinho");
+  const { transactionId } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  const { id = "" } = (await look(cart.id!)).pedido!;
+  const orders = ana.records(PedidoSchema);
+  const change = (changes: PedidoJson) => void orders.update(id, { ...orders.get(id), ...changes });
+  const line = orders.get(id).produtos![0]!;
+  const pessoa = { nome: "Rita", email: "rita@notas.example" };
+  const present = { ...line, id: "l2", produtoId: "mel", nome: "Mel", valorUnitario: 0, valorTotal: 0 };
+  change({ situacao: "FECHADO", pessoa, produtos: [line, present] });
+  const back = { vendaId: id, situacao: "FINALIZADA", produtos: [{ vendaItemId: "l2", quantidade: line.quantidade }] };
+  change({ devolucaoId: ana.records(DevolucaoSchema).create(back as DevolucaoJson).id });
+  const ask = () => outcome(staff("POST", `/pedidos/${id}/send-review-email`, { id }));
+  expect([await ask(), await ask()]).toEqual(["done", expect.stringContaining("já recebeu")]);
+  const asked = mailsTo(shop.store, pessoa.email).filter(({ subject }) => subject.startsWith("O que achou"));
+  expect(asked).toHaveLength(1);
 });
 
 it("keeps a browser's hearts with what is needed to buy, however many were taken back", async () => {
