@@ -7,7 +7,7 @@ import "./ordered.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import "../products/uses.rules.ts";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type {
   PurchaseOrderItemJson,
@@ -25,10 +25,12 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { linkMissing } from "../nfe/shared/incoming.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { tellLateOrders } from "./lateOrders.rules.ts";
 import { changePurchaseOrder, makePurchaseOrders, purchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
 
 let companies: TestCompanies;
@@ -726,4 +728,31 @@ it("more products than an order has room for are ordered in several, each of whi
   const { id, ...purchaseOrder } = made[0]!;
   const change = { id, purchaseOrder: { ...purchaseOrder, notes: "Portão 2" }, updateMask: { paths: ["notes"] } };
   expect(await outcome(ask("PUT", `/purchase-orders/${id}`, change))).toBe("done");
+});
+
+it("names an order once that should have come, or that nobody has issued: no suggestion asks for its goods meanwhile", async () => {
+  for (const { id } of purchaseOrders(shop).list()) purchaseOrders(shop).remove(id!);
+  const told = (day: string) => {
+    vi.setSystemTime(`${day}T03:00:00-03:00`);
+    tellLateOrders(shop);
+    return inboxOf(shop, "shop.admin").flatMap(({ body = "" }) => /^Pedido de compra \d+, .*/.exec(body)?.[0] ?? []);
+  };
+  const makeOrder = async (expectedDeliveryDate: string) => {
+    const purchaseOrder = { vendorId: order.vendorId, items: [{ productId: jar, quantity: 5 }], expectedDeliveryDate };
+    return (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder }))
+      .purchaseOrder;
+  };
+  vi.useFakeTimers({ toFake: ["Date"] });
+  try {
+    const [draft, issued] = [await makeOrder("2027-04-20T03:00:00Z"), await makeOrder("2027-04-10T03:00:00Z")];
+    await ask("POST", `/purchase-orders/${issued.id}/issue`);
+    expect(told("2027-04-07")).toEqual([]);
+    const first = `Pedido de compra ${draft.number}, rascunho desde 31/03/2027: 5 UN de Pote`;
+    expect([told("2027-04-08"), told("2027-04-13")]).toEqual([[first], [first]]);
+    const second = `Pedido de compra ${issued.number}, previsto para 10/04/2027: 5 UN de Pote`;
+    expect(told("2027-04-14").toSorted()).toEqual([first, second].toSorted());
+    expect(told("2027-05-20")).toHaveLength(2);
+  } finally {
+    vi.useRealTimers();
+  }
 });
