@@ -195,11 +195,17 @@ const DEARER = 3;
 
 export class Habits {
   private readonly week: Week = {};
+  private readonly remarks = new Map<string, string>();
 
   add(habit: keyof typeof habits | typeof LEFT_OTHERWISE, name: string, more: Cents, whole: Cents = 0): void {
     const part = Math.max(0, more);
     const each = part ? [part] : [];
     if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, each, whole, times: each.length });
+  }
+
+  /** What is to be read with somebody's figures, if he is conspicuous. */
+  remark(habit: keyof typeof habits, name: string, text: string): void {
+    if (text) this.remarks.set(`${habit} ${name}`, text);
   }
 
   /** Whether somebody has done it at all. */
@@ -225,12 +231,16 @@ export class Habits {
     const lines = Object.entries<Habit>(habits).flatMap(([key, { what, beside, ...limits }]) => {
       const lately = joined(now[key]);
       const found = compared(lately, limits, lately, beside && joined(now[beside]));
-      if (found.names) return lineOf(what, found) || [];
+      const remarked = ({ names, by }: Found): Found => ({
+        names: [names, ...by.flatMap(({ name }) => this.remarks.get(`${key} ${name}`) ?? [])].join(". "),
+        by,
+      });
+      if (found.names) return lineOf(what, remarked(found)) || [];
       const inAll = (one: string) => joined([...before, now].flatMap((week) => week[one] ?? []));
       const all = inAll(key);
       const percent = OF_MONTH * (limits.percent ?? 0);
       const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately, beside && inAll(beside));
-      return lineOf(`${what} em quatro semanas`, ofMonth, WEEKS) || [];
+      return lineOf(`${what} em quatro semanas`, remarked(ofMonth), WEEKS) || [];
     });
     note(KNOWN, "told", told);
     return lines;

@@ -20,6 +20,7 @@ import { listedAt } from "./printing.rules.ts";
 import { machineName } from "./shared/machines.ts";
 import { CHANGED, ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
+import { usualReceivers } from "./usualReceivers.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -223,7 +224,8 @@ export function tellOpenSales(context: Context): void {
   const monthly = new Map<string, Cents>();
   const lastMonth = startOf(addDays(today(), -MONTH_DAYS));
   const jobDays = daysOfJobs(context);
-  const writers = new Map<string, { name: string; sales: string[]; cents: number }>();
+  const receiversOf = usualReceivers(context);
+  const writers = new Map<string, { name: string; sales: string[]; cents: number; receivers: string }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
     const isRipe = (moment: string) => dueFrom(context, order, moment, jobDays) < until;
@@ -246,7 +248,7 @@ export function tellOpenSales(context: Context): void {
       const name = user?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
       const { sales, cents } = writers.get(userId) ?? { sales: [], cents: 0 };
       const sale = `nº ${order.numero}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}`;
-      writers.set(userId, { name, sales: [...sales, sale], cents: cents + own });
+      writers.set(userId, { name, sales: [...sales, sale], cents: cents + own, receivers: receiversOf(userId) });
       news.add(order.id!);
     }
   }
@@ -263,9 +265,10 @@ export function tellOpenSales(context: Context): void {
       event,
       title: `${countText(news.size, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,
       body: all
-        .map(({ name, sales, cents }) => {
+        .map(({ name, sales, cents, receivers }) => {
           const count = countText(sales.length, "venda", "vendas");
-          return `${name}: ${count}, ${formataDinheiro(fromCents(cents))} (${someOf(sales)})`;
+          const paidTo = receivers && `. Quem costuma receber: ${receivers}`;
+          return `${name}: ${count}, ${formataDinheiro(fromCents(cents))} (${someOf(sales)})${paidTo}`;
         })
         .join("\n"),
       actionUrl: "/pedidos",

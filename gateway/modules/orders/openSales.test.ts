@@ -47,6 +47,10 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   const begun = await sell(bruno);
   const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
   await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
+  // His customers pay at the till, where the money of the others may be, too.
+  const paid = await sell(bruno);
+  const all = [{ formaPagamentoId: "cash", valorPago: 689 }];
+  await shop.call(boss, "POST", `/pedidos/${paid}/payments`, { payments: all });
   await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z", pessoa: { id: "rita", nome: "Rita" } });
   // So does a repair, for a month.
   await sell(bruno, { tipo: "os", os: { defeitoReclamado: "Não liga" } });
@@ -62,7 +66,11 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   expect(told()).toEqual([]);
   passes(12);
   passes(13);
-  expect(told()).toEqual([expect.stringMatching(/^2 vendas abertas .*: Bruno: 2 vendas, R\$\s1.377,00 \(/)]);
+  expect(told()).toEqual([
+    expect.stringMatching(
+      /^2 vendas abertas .*: Bruno: 2 vendas, R\$\s1.377,00 \(.*\)\. Quem costuma receber: loja.admin$/,
+    ),
+  ]);
   await sell(bruno);
   passes(20);
   passes(30);

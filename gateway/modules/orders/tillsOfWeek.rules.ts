@@ -31,6 +31,7 @@ import { copiesIn } from "./shared/copies.ts";
 import { ENTERED, enteredAt, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
+import { usualReceivers } from "./usualReceivers.ts";
 
 const permission = "vendas.pedido.estorno";
 
@@ -358,7 +359,12 @@ joinWeek({
     addCancelled(context, habits, from, until);
     addEmptied(context, habits, nameOf, from, until);
     for (const { userId, cents } of copiesIn(context, from, until)) habits.add("copied", typistOf(userId), cents);
-    for (const [id, cents] of stillOpen(context, from, until)) habits.add("open", nameOf(id), cents, cents);
+    const receiversOf = usualReceivers(context);
+    for (const [id, cents] of stillOpen(context, from, until)) {
+      habits.add("open", nameOf(id), cents, cents);
+      const receivers = receiversOf(id);
+      habits.remark("open", nameOf(id), receivers && `Quem costuma receber as vendas de ${nameOf(id)}: ${receivers}`);
+    }
     addMerged(context, habits, nameOf, from, until);
     for (const { userId, due, unpaid } of unheardCredit(context, from, until))
       habits.add("unheard", typistOf(userId), unpaid, due);
