@@ -4,7 +4,7 @@ import type { FechamentoCaixaJson, TurnoCaixaJson } from "#schema/fechamentocaix
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { isLeftToBank, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { between } from "../../core/filter.ts";
@@ -179,11 +179,15 @@ function followCount(
   postShortage = false,
 ): Cents {
   const { id, numero, operadorNome, apuracoes, turnoId = "" } = closing;
-  const isHanded = (modalidade: string) => modalidade === "DINHEIRO" && Boolean(other || opened.length);
+  // Cash that another till has, and Pix that nobody has counted, are no loss.
+  const liesElsewhere = (modalidade: string) =>
+    modalidade === "DINHEIRO"
+      ? Boolean(other || opened.length)
+      : Boolean(apuracoes?.some((one) => one.modalidade === modalidade && isLeftToBank(one)));
   let missing = 0;
   for (const { modalidade, changed, rest } of correctionsOf(openDifference({ apuracoes }))) {
     const isCash = modalidade === "DINHEIRO";
-    if (!isHanded(modalidade)) missing -= Math.min(0, rest);
+    if (!liesElsewhere(modalidade)) missing -= Math.min(0, rest);
     correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
     // Surplus cash enters the books also if it stays in the till, or each later closing would find it again.
     if (isCash && safe)
@@ -197,7 +201,7 @@ function followCount(
         gaveta: drawerOfTurn(context, turnoId),
         descricao: `Dinheiro que ${operadorNome} pagou, e que não estava na gaveta (fechamento nº ${numero})`,
       });
-    else if ((rest < 0 && postShortage && !isHanded(modalidade)) || (isCash && rest > 0))
+    else if ((rest < 0 && postShortage && !liesElsewhere(modalidade)) || (isCash && rest > 0))
       correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
     else if (isCash && rest < 0) {
       // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.

@@ -191,12 +191,13 @@ it("no Pix that the bank has sent back to a customer, where a count had lacked n
   const shop = makeShop("refund");
   const bank = testBank({ call }, shop.people.ana);
   shop.sell("lia", 220, "PIX");
+  shop.sell("lia", 5, "PIX");
   const { id = "" } = bank.books(0, 180, { source: "PEDIDO", tipoPagamento: "PIX", createdAt: undefined });
-  await shop.accept(await shop.count("lia", 0), "stays", { lancaFalta: true });
+  await shop.accept(await shop.count("lia", 0, { pix: 5 }), "stays", { lancaFalta: true });
   reverseMovement(shop.people.ana, id, "Venda cancelada", { isCalledOff: true });
   await bank.says([0, 180, "PIX RECEBIDO MARCOS PIRES"], [0, -180, "PIX ENVIADO MARCOS PIRES"]);
   await bank.matches(await bank.suggests());
-  expect([shop.inSales("PIX"), balanceOf(shop.people.ana, bank.caixaId)]).toEqual([0, 0]);
+  expect([shop.inSales("PIX"), balanceOf(shop.people.ana, bank.caixaId)]).toEqual([5, 0]);
 });
 
 it("no Pix that a count had forgotten, and the customer has got back since, nor cash that he got back by Pix", async () => {

@@ -105,16 +105,20 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
   expect(notices()).toEqual([["Fechamento de caixa nº 1: faltam R$ 5,00", true]]);
 });
 
-it("misses a Pix at the bank, where it had arrived", async () => {
+it("misses a Pix at the bank, where it had arrived, and none where nobody has counted them", async () => {
   const account = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   const sale = { source: "PEDIDO", sourceId: "lost", key: "lost", tipoPagamento: "PIX", descricao: "Venda" } as const;
   postMovement(ana, { ...sale, account, amount: 70_00 });
+  postMovement(ana, { ...sale, key: "found", account, amount: 30_00 });
   const { id: first } = await closeTill(0);
   await post("abertura", { valor: 0 });
   await post("rejeita", { id: first, motivo: "Conte de novo" });
-  const { id } = await closeTill(0);
+  const { id } = await closeTill(0, { pix: 30 });
   await post("aceita", { id, lancaFalta: true });
-  expect(balanceOf(ana, account)).toBe(0);
+  expect(balanceOf(ana, account)).toBe(30_00);
+  postMovement(ana, { ...sale, key: "uncounted", account, amount: 50_00 });
+  await post("aceita", { id: (await closeTill(0)).id, lancaFalta: true });
+  expect(balanceOf(ana, account)).toBe(80_00);
 });
 
 it("counts a rejected period again with the next closing, and no acceptance in a later turn", async () => {

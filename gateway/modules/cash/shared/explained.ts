@@ -7,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { accountOf } from "./accounts.ts";
-import { book } from "./booking.ts";
+import { book, findMovement } from "./booking.ts";
 import { closings } from "./drawer.ts";
 import { kindOf, openDifference, without, type Difference } from "./fit.ts";
 import { TILL_SURPLUS } from "./standardChart.ts";
@@ -119,8 +119,8 @@ function correctAgain(
 }
 
 /** What a count has lacked beside cash, and nobody has booked as a loss: there is no correction of it to take back. */
-function unbookedOf({ faltaLancada }: FechamentoCaixaJson, difference: Difference, modalidade: string): Cents {
-  if (modalidade === "DINHEIRO" || toCents(faltaLancada)) return 0;
+function unbookedOf(context: Context, { id }: FechamentoCaixaJson, difference: Difference, modalidade: string): Cents {
+  if (modalidade === "DINHEIRO" || findMovement(context, "ACERTO", `${id}:${modalidade}`)) return 0;
   const own = correctionsOf(difference).find((one) => one.modalidade === modalidade);
   return Math.max(0, -(own?.rest ?? 0));
 }
@@ -137,7 +137,7 @@ export function explain(
 ): void {
   const [modalidade, change] = [kindOf(movement.tipoPagamento), toCents(movement.valor)];
   const before = openDifference(closing);
-  const booked = change < 0 ? Math.min(0, change + unbookedOf(closing, before, modalidade)) : change;
+  const booked = change < 0 ? Math.min(0, change + unbookedOf(context, closing, before, modalidade)) : change;
   const left =
     change - Math.sign(change) * takeBack(context, closing, movement, typeOfModality(modalidade), booked, at);
   const missing = missingCash(without(before, [movement])) - missingCash(before);

@@ -1,15 +1,26 @@
 import { expect, it } from "vitest";
-import { shortageOf } from "./closings";
+import { closingNotes, shortageOf } from "./closings";
 import { compareCounted } from "./counting";
 
-it("whoever counted the cash alone answers neither for sales on credit nor for Pix that the bank shows", () => {
-  const found = new Map([
-    ["DINHEIRO", 100_00],
-    ["PIX", 300_00],
-    ["CREDIARIO", 6_960_00],
-  ]);
-  const closing = { diferenca: -7_270, apuracoes: compareCounted(found, { dinheiro: 90 }) };
-  expect(shortageOf(closing)).toBe(310);
-  expect(shortageOf({ ...closing, pixNoBanco: 300 })).toBe(10);
-  expect(shortageOf({ ...closing, explicacoes: [{ valor: -300 }] })).toBe(10);
+const found = new Map([
+  ["DINHEIRO", 100_00],
+  ["PIX", 300_00],
+  ["CREDIARIO", 6_960_00],
+]);
+const closing = (pix?: number) => ({
+  situacao: "PENDENTE",
+  diferenca: -7_270 + (pix ?? 0),
+  apuracoes: compareCounted(found, { dinheiro: 90, pix }),
+});
+
+it("whoever counted the cash alone answers neither for sales on credit nor for Pix, which is for the bank to tell", () => {
+  expect(shortageOf(closing())).toBe(10);
+  expect(closingNotes(closing())).toEqual(["R$ 300,00 em Pix, que ninguém contou. Confira no extrato."]);
+  expect(shortageOf({ ...closing(), pixNoBanco: 300 })).toBe(10);
+});
+
+it("whoever counted the Pix answers for what it lacks, unless the bank shows it", () => {
+  expect(shortageOf(closing(250))).toBe(60);
+  expect(shortageOf({ ...closing(250), pixNoBanco: 50 })).toBe(10);
+  expect(shortageOf({ ...closing(250), explicacoes: [{ modalidade: "PIX", valor: -50 }] })).toBe(10);
 });

@@ -3,9 +3,9 @@ import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDatetime } from "../../../core/format/dates.ts";
 import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 import { dayOf, today } from "../../../core/money/days.ts";
-import { sum, toCents } from "../../../core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../core/money/money.ts";
 import { isCard, paymentTypeFacts, paymentTypeText } from "../../titles/shared/paymentTypes.ts";
-import { missingMoney, typeOfModality } from "./counting.ts";
+import { isLeftToBank, missingMoney, typeOfModality } from "./counting.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -37,9 +37,11 @@ export const isOfEarlierShift = ({ inicio = "" }: TurnoCaixaJson): boolean =>
  * What somebody still has to answer for, and what the acceptance can post as lost: the missing money, without what the bank shows and what was
  * explained since. Sales on credit whose slips were not counted are still owed.
  */
-export function shortageOf({ diferenca, apuracoes, pixNoBanco, explicacoes = [] }: FechamentoCaixaJson): number {
+export function shortageOf({ diferenca, apuracoes = [], pixNoBanco, explicacoes = [] }: FechamentoCaixaJson): number {
   const missing = Math.min(-toCents(diferenca), toCents(missingMoney(apuracoes)));
-  return Math.max(0, missing + toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(pixNoBanco)) / 100;
+  const isLeft = apuracoes.some(isLeftToBank);
+  const told = explicacoes.filter(({ modalidade }) => !isLeft || modalidade !== "PIX");
+  return Math.max(0, missing + toCents(sum(told.map(({ valor }) => valor))) - (isLeft ? 0 : toCents(pixNoBanco))) / 100;
 }
 
 const cashLine = ({ apuracoes }: FechamentoCaixaJson) => apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
@@ -71,6 +73,8 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [], pixNoBanco } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
   const uncounted = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isUncounted) : [];
+  const openPix =
+    situacao === "PENDENTE" ? toCents(closing.apuracoes?.find(isLeftToBank)?.apurado) - toCents(pixNoBanco) : 0;
   return [
     ...(isGone(closing)
       ? [
@@ -103,6 +107,7 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
     ...(pixNoBanco
       ? [`${formataDinheiro(pixNoBanco)} em Pix não foram contados, mas o banco mostra que entraram: isto não falta.`]
       : []),
+    ...(openPix > 0 ? [`${formataDinheiro(fromCents(openPix))} em Pix, que ninguém contou. Confira no extrato.`] : []),
     ...uncounted
       .filter(({ apurado }) => toCents(apurado) > 0)
       .map(

@@ -64,9 +64,15 @@ export const differencesInMoney = (apuracoes: readonly ApuracaoJson[] = []): { m
     .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
     .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
 
+/** Pix lies in no drawer: where the count names none, nobody has looked, and only the bank knows whether it came. */
+export const isLeftToBank = ({ modalidade, informado }: ApuracaoJson): boolean =>
+  modalidade === "PIX" && !toCents(informado);
+
 /** What is missing once a surplus of another kind has made up for it: the shortage that may be posted. */
-export const missingMoney = (apuracoes?: readonly ApuracaoJson[]): number =>
-  fromCents(Math.max(0, -differencesInMoney(apuracoes).reduce((total, { amount }) => total + amount, 0)));
+export function missingMoney(apuracoes?: readonly ApuracaoJson[]): number {
+  const open = differencesInMoney(apuracoes).reduce((total, { amount }) => total + amount, 0);
+  return fromCents(Math.max(0, -open - toCents(apuracoes?.find(isLeftToBank)?.apurado)));
+}
 
 export const line = (modalidade: string, found: Cents, counted: Cents): ApuracaoJson => ({
   id: modalidade,
