@@ -2456,6 +2456,17 @@ it("money for a branch with its own CNPJ, or for its bills, is neither an expens
     /parecem ser de Bela Flor Centro, .+ Luz \(Cemig.+Registre lá o pagamento/,
   );
   expect([await bank.launches(cemig!.id, "SIM"), await bank.launches(jose!.id)]).toEqual(["done", "done"]);
+  // Who has the other company's page before him reads its statement into the wrong one.
+  const lines = ["-1277.00", "-386.79", "54.81"].map(
+    (valor, place) =>
+      `<STMTTRN><DTPOSTED>${ago(place + 1).replaceAll("-", "")}<TRNAMT>${valor}<FITID>n${place}<MEMO>PIX</STMTTRN>`,
+  );
+  const arquivo = Buffer.from(`<OFX><BANKTRANLIST>${lines.join("")}</BANKTRANLIST></OFX>`).toString("base64");
+  const [account] = branch.records(CaixaSchema).list();
+  const read = (company: Context, caixaId?: string) =>
+    group.call<{ avisos?: string[] }>(company, "POST", "/conciliacao/importar", { caixaId, arquivo });
+  expect((await read(branch, account!.id)).avisos ?? []).toEqual([]);
+  expect((await read(context, bank.caixaId)).avisos!.join()).toContain('O extrato é de "Banco" de Bela Flor Centro');
   const booked = context.records(MovimentoCaixaSchema).list();
   expect(booked.map(({ valor, planoContaNome }) => [valor, planoContaNome]).toSorted()).toEqual([
     [-300, "Empréstimos"],

@@ -27,7 +27,7 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { SALE, titleKeys } from "../orders/shared/saleTitles.ts";
 import { afterCardPayment } from "../titles/shared/cardPayments.ts";
 import { titles } from "../titles/shared/titles.ts";
-import { around, balanceOf, bounded } from "./shared/balances.ts";
+import { around, balanceOf } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { tellPaidOut } from "./shared/paidOut.ts";
@@ -40,8 +40,11 @@ import {
   keepBalance,
   newLines,
   noon,
+  ofSister,
   ownStatement,
   paidBeforeOpening,
+  readInto,
+  within,
 } from "./statement/importing.ts";
 import { launch } from "./statement/paying.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
@@ -189,23 +192,11 @@ function store(context: Context, caixaId: string, statement: Statement, arquivoN
   return stored;
 }
 
-/** Who has read his statement into a wrong account, such as the till's, would book all of it twice in the right one. The bank's own numbers tell. */
-function demandNowhereElse(context: Context, { id, nome }: CaixaJson, { lines: brought }: Statement): void {
-  const days = brought.map(({ day }) => noon(day)).sort();
-  if (days.length < 3) return;
-  const keyOf = (documento: string, data: string, valor?: number) => `${documento}|${dayOf(data)}|${toCents(valor)}`;
-  const elsewhere = new Map(
-    lines(context)
-      .list({ conditions: within(days[0], days.at(-1)) })
-      .flatMap(({ caixaId, documento, data = "", valor }) =>
-        documento && caixaId !== id ? [[keyOf(documento, data, valor), caixaId!]] : [],
-      ),
-  );
-  const same = brought.flatMap(
-    ({ bankId, day, amount }) => (bankId && elsewhere.get(keyOf(bankId, noon(day), fromCents(amount)))) || [],
-  );
-  if (same.length <= brought.length / 2) return;
-  const other = context.records(CaixaSchema).find(same[0]!)?.nome;
+/** Who has read his statement into a wrong account, such as the till's, would book all of it twice in the right one. */
+function demandNowhereElse(context: Context, { id, nome }: CaixaJson, statement: Statement): void {
+  const elsewhere = readInto(context, statement, id);
+  if (!elsewhere) return;
+  const other = context.records(CaixaSchema).find(elsewhere)?.nome;
   throw invalid(
     `Este extrato já foi importado em "${other}". Desfaça a conciliação e a importação lá antes de importá-lo em "${nome}".`,
     "arquivo",
@@ -222,6 +213,7 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
     );
   const { statement, avisos } = ownStatement(context, account, all);
   demandNowhereElse(context, account, statement);
+  avisos.push(...ofSister(context, account, statement));
   const before = imports(context).first({
     match: { caixaId },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
@@ -258,12 +250,6 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
   );
   return { ...answer, conciliados: String(sure.length - left.length) };
 });
-
-/** Conditions for lines since a moment and until another one, where they are given. */
-const within = (from?: string, until?: string) => [
-  ...(from ? bounded("data", ["GTE", from]) : []),
-  ...(until ? bounded("data", ["LTE", until]) : []),
-];
 
 rule(method.sugerir, async ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
   const conditions = within(dataInicial, dataFinal);

@@ -12,6 +12,7 @@ import { titleLabel, titles } from "../../titles/shared/titles.ts";
 import { bounded } from "../shared/balances.ts";
 import { lines } from "../shared/statementLines.ts";
 import { change, ignore } from "./matching.ts";
+import { sistersRead } from "./sisters.ts";
 import { digits, type Statement, type StatementLine } from "./statementFile.ts";
 
 export const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
@@ -229,6 +230,44 @@ function demandOwnStatement(context: Context, account: CaixaJson, told: string):
       `O extrato é da conta ${told}, e não de "${account.nome}" (${account.bankAccount!.account}).`,
       "arquivo",
     );
+}
+
+/** Conditions for lines since a moment and until another one, where they are given. */
+export const within = (from?: string, until?: string) => [
+  ...(from ? bounded("data", ["GTE", from]) : []),
+  ...(until ? bounded("data", ["LTE", until]) : []),
+];
+
+/** Whoever works in two companies may have the wrong one before him: says whose account the statement is, or where it was read. */
+export function ofSister(context: Context, account: CaixaJson, statement: Statement): string[] {
+  const told = statement.account;
+  if (told && isNumber(numberOf(account), told)) return [];
+  return sistersRead(context).flatMap(({ there, name }) => {
+    const accounts = there.records(CaixaSchema);
+    const own = told ? accounts.list().find((one) => isNumber(numberOf(one), told)) : undefined;
+    const theirs = own ?? accounts.find(readInto(there, statement) ?? "");
+    return theirs
+      ? `O extrato é de "${theirs.nome}" de ${name}. Se você abriu a empresa errada, desfaça esta importação.`
+      : [];
+  });
+}
+
+/** Another account into which most of these lines were read. The bank's own numbers tell. */
+export function readInto(context: Context, { lines: brought }: Statement, id?: string): string | undefined {
+  const days = brought.map(({ day }) => noon(day)).sort();
+  if (days.length < 3) return undefined;
+  const keyOf = (documento: string, data: string, valor?: number) => `${documento}|${dayOf(data)}|${toCents(valor)}`;
+  const elsewhere = new Map(
+    lines(context)
+      .list({ conditions: within(days[0], days.at(-1)) })
+      .flatMap(({ caixaId, documento, data = "", valor }) =>
+        documento && caixaId !== id ? [[keyOf(documento, data, valor), caixaId!]] : [],
+      ),
+  );
+  const same = brought.flatMap(
+    ({ bankId, day, amount }) => (bankId && elsewhere.get(keyOf(bankId, noon(day), fromCents(amount)))) || [],
+  );
+  return same.length > brought.length / 2 ? same[0] : undefined;
 }
 
 /** Stores the balance that the bank reports; false if it was known already or is outdated. */

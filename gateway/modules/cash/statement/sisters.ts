@@ -36,6 +36,15 @@ function sistersIn(context: Context, text = ""): OrgJson[] {
   return sisters.filter((sister) => calledAs(sister).some((name) => named!.includes(name)));
 }
 
+/** The sisters whose statements the user reads as well. */
+export function sistersRead(context: Context): { there: Context; name: string }[] {
+  const { store, caller } = context;
+  const sisters = caller.user ? sistersOf(context) : [];
+  return sisters
+    .map((sister) => ({ there: new Context(store, { ...caller, orgId: sister.id! }), name: nameOf(context, sister) }))
+    .filter(({ there }) => there.can("financeiro.conciliacao.altera"));
+}
+
 /** How a sister is called here: branches mostly have the same name. */
 function nameOf(context: Context, sister: OrgJson): string {
   const called = companyName(sister);
@@ -69,9 +78,7 @@ const NEAR = { movement: 1, title: 45 };
 /** Her customer has paid into this account, or her bill was paid from it. Only where the user reads her statements as well. */
 export const ofSister: Recogniser = (asked) => {
   const { context, line, isIncome } = asked;
-  return sistersOf(context).flatMap((sister) => {
-    const there = new Context(context.store, { ...context.caller, orgId: sister.id! });
-    if (!context.caller.user || !there.can("financeiro.conciliacao.altera")) return [];
+  return sistersRead(context).flatMap(({ there, name }) => {
     const banks = there.records(CaixaSchema).list({ match: { tipo: "TIPO_CAIXA_BANCO" } });
     const open = banks.flatMap(({ id = "" }) => [...counterparts(there, id, [{ ...line, caixaId: id }], NEAR)]);
     const people = open.flatMap(({ person }) => person || []);
@@ -86,7 +93,7 @@ export const ofSister: Recogniser = (asked) => {
       : ` Registre lá o ${isIncome ? "recebimento" : "pagamento"}, com uma forma que não movimenta o caixa.`;
     return lent(
       asked,
-      `${asked.money()} parecem ser de ${nameOf(context, sister)}, outra empresa sua: ${what}. Aqui ficam em "${LOANS}".${todo}`,
+      `${asked.money()} parecem ser de ${name}, outra empresa sua: ${what}. Aqui ficam em "${LOANS}".${todo}`,
       found.id,
     );
   });
