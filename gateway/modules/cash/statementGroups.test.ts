@@ -1114,6 +1114,36 @@ it.each([
   expect([left, bank.balance()]).toEqual([[900, 0, 0, 0, 500], toCents(valor)]);
 });
 
+it.each([
+  [411.37, "PAGTO DARF RFB", "DARF INSS 05/2027", [/Receita Federal.+contam uma vez/, /está em aberto/]],
+  [318.41, "PAG BOLETO", "Material de limpeza", [/não está no extrato/, /está em aberto/]],
+  [127.43, "PAGTO ENERGIA", "Taxa do alvará", []],
+])(
+  "what a line has paid is known again when its paper is typed later: %d, %j for %j",
+  async (amount, text, descricao, told) => {
+    const answers = [];
+    for (const isPaid of [true, false]) {
+      const bank = makeBank();
+      const valor = isPaid ? amount : amount * 2;
+      await bank.says([28, -valor, text]);
+      expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "NAO")).toBe("done");
+      const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+        { key: "1", pessoaNome: "Receita Federal", descricao, valor, vencimento: startOf(ago(25)) },
+      ]);
+      const payment = {
+        id: newId(),
+        situacao: "EFETIVADO",
+        tipoPagamento: "PIX",
+        caixaId: bank.caixaId,
+        valor,
+      } as const;
+      if (isPaid) bookPayment(ana, bill!.id!, { ...payment, dataHora: startOf(ago(25)) });
+      answers.push(...(await bank.says([18, -9, "TARIFA"])).avisos!);
+    }
+    expect(answers).toEqual(told.map((one) => expect.stringMatching(one)));
+  },
+);
+
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
 it("all of a line pays the sale of which it had paid a part, once that was taken back", async () => {

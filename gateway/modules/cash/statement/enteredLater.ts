@@ -13,6 +13,7 @@ import { onDay, type Recogniser } from "./asked.ts";
 import { bringHere, mayBeHere, standsFor } from "./booked.ts";
 import { isCorrection } from "./counterparts.ts";
 import { match } from "./matching.ts";
+import { billsIn, namesNobody } from "./names.ts";
 import { ofSender } from "./people.ts";
 import { AGAIN_DAYS, dayNumber, NEAR } from "./reach.ts";
 
@@ -103,6 +104,21 @@ function paymentsSince(
     );
 }
 
+/** Banks say for which tax the money was, and not who gets it: the only one for the same thing. */
+function forSame<Found>(
+  { descricao, valor = 0 }: ExtratoLancamentoJson,
+  found: readonly Found[],
+  textOf: (one: Found) => string,
+): Found | undefined {
+  const kinds = valor < 0 ? billsIn(descricao) : [];
+  const [same, ...others] = found.filter((one) => billsIn(textOf(one)).some((kind) => kinds.includes(kind)));
+  return others.length ? undefined : same;
+}
+
+/** Whether the line has paid some boleto, of which it doesn't tell whose it was. */
+const paysUnnamed = ({ descricao = "", valor = 0 }: ExtratoLancamentoJson): boolean =>
+  valor < 0 && namesNobody(descricao);
+
 /** Whether the payment may have a line of its own that nobody has matched yet. */
 const isAwaited = (
   context: Context,
@@ -114,7 +130,7 @@ const isAwaited = (
     conditions: around([createdAt], NEAR.movement, NEAR.movement, "data"),
   });
 
-/** The one of the line's sender. */
+/** The one of the line's sender, or for what the line was. */
 function paymentSince(
   context: Context,
   own: MovimentoCaixaJson,
@@ -124,11 +140,12 @@ function paymentSince(
   const payments = paymentsSince(context, own, line).filter(
     ({ createdAt }) => dayNumber(told) - dayNumber(createdAt) >= TOLD_DAYS,
   );
-  const [payment] = ofSender(context, line, payments, ({ pessoaNome }) => pessoaNome);
+  const [named] = ofSender(context, line, payments, ({ pessoaNome }) => pessoaNome);
+  const payment = named ?? forSame(line, payments, ({ descricao, pessoaNome }) => `${descricao} ${pessoaNome}`);
   return payment && !isAwaited(context, own, payment) ? payment : undefined;
 }
 
-/** The only one that names nobody, such as a sale that was forgotten at the till: it may be this money. */
+/** The only one where it or the line names nobody, such as a sale that was forgotten at the till, or a boleto: it may be this money. */
 function namelessSince(
   context: Context,
   own: MovimentoCaixaJson,
@@ -138,7 +155,7 @@ function namelessSince(
 ): MovimentoCaixaJson | undefined {
   const [payment, ...others] = paymentsSince(context, own, line).filter(
     ({ id, pessoaNome, createdAt }) =>
-      !pessoaNome && isEnteredAfter(id, since) && dayNumber(told) > dayNumber(createdAt),
+      (!pessoaNome || paysUnnamed(line)) && isEnteredAfter(id, since) && dayNumber(told) > dayNumber(createdAt),
   );
   return payment && !others.length && !isAwaited(context, own, payment) ? payment : undefined;
 }
@@ -148,11 +165,11 @@ export const forgottenThen: Recogniser = (asked) => {
   const { context, line } = asked;
   const launched = context.records(MovimentoCaixaSchema).find(line.movimentoCaixaId ?? "");
   if (launched?.source !== "EXTRATO") return undefined;
-  const payment = paymentsSince(context, launched, line).find(({ pessoaNome }) => !pessoaNome);
+  const payment = paymentsSince(context, launched, line).find(({ pessoaNome }) => !pessoaNome || paysUnnamed(line));
   return payment && standsFor(asked, payment);
 };
 
-/** An open debt of the line's sender that was entered after its money had been launched. */
+/** An open debt of the line's sender, or of whom it may have paid, that was entered after its money had been launched. */
 function debtSince(
   context: Context,
   { id: launched, valor = 0 }: MovimentoCaixaJson,
@@ -165,5 +182,11 @@ function debtSince(
       conditions: [ownDebt, ...around([line.data!], NEAR.title, AGAIN_DAYS, "vencimento")],
     })
     .filter(({ id, faturaId }) => !faturaId && isEnteredAfter(id, launched) && isEnteredAfter(id, since));
-  return ofSender(context, line, open, ({ pessoaNome }) => pessoaNome)[0];
+  const [named] = ofSender(context, line, open, ({ pessoaNome }) => pessoaNome);
+  const isOnly = open.length === 1 && paysUnnamed(line);
+  return (
+    named ??
+    forSame(line, open, ({ descricao, pessoaNome }) => `${descricao} ${pessoaNome}`) ??
+    (isOnly ? open[0] : undefined)
+  );
 }
