@@ -41,7 +41,7 @@ leavesBehind((context, userId) => {
     ? context.records(EventSchema).list({ match: { scheduleId: own.map((one) => one.scheduleId!) } })
     : [];
   const { length } = events.filter((event) => isToCome(event) && event.resources?.some(isOwn));
-  const still = own.some((one) => !one.inactive) ? "a agenda, que ainda marca horários com ele" : "";
+  const still = own.some((one) => !one.inactive) ? "a agenda, que ainda marca horários" : "";
   return [length && countText(length, "horário marcado", "horários marcados"), still].filter(Boolean).join("; ");
 });
 

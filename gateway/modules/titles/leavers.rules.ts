@@ -1,10 +1,13 @@
 /** Tells whoever has switched somebody off which bills go on for him: the wage of who has left would be paid with the others. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
+import { staffIdsOf } from "../people/shared/sellers.ts";
 import { isLastOne } from "./daily.rules.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -16,6 +19,22 @@ const goingOn = defineEvent({
   permission: "financeiro.contas_pagar.consulta",
 });
 
+/** The last ones of the bills to these people that repeat themselves. */
+function billsGoingOn(context: Context, pessoaId: string[]): ContasJson[] {
+  const match = { tipo: "pag", pessoaId, situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false };
+  const rows = pessoaId.length ? titles(context).list({ match }) : [];
+  return rows.filter((title) => isRecurring(title) && !isLastOne(title));
+}
+
+/** Also who only changes over to another company of the group would get both wages. */
+leavesBehind((context, userId) => {
+  if (!context.can("financeiro.contas_pagar.consulta")) return "";
+  const names = billsGoingOn(context, staffIdsOf(context, context.users.get(userId))).map(
+    ({ numero, descricao }) => `a conta nº ${numero} ("${descricao}"), que continua se repetindo`,
+  );
+  return names.join("; ");
+});
+
 followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
   const context = new Context(store, { orgId: org });
@@ -24,11 +43,7 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
   if (person?.status !== "PERSON_STATUS_INACTIVE") return;
   const [, before] = people.versions(id);
   if (before?.data.status === "PERSON_STATUS_INACTIVE") return;
-  const match = { tipo: "pag", pessoaId: id, situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false };
-  const rows = titles(context)
-    .list({ match })
-    .filter((title) => isRecurring(title) && !isLastOne(title));
-  for (const { id: titleId, numero, descricao, valor, tipoMoeda } of rows)
+  for (const { id: titleId, numero, descricao, valor, tipoMoeda } of billsGoingOn(context, [id]))
     notifyKeeper(
       context,
       {
