@@ -80,6 +80,21 @@ it("whoever follows the notice about a sale that was entered a week after its Pi
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 22_00]);
 });
 
+it("a deposit that was launched before its sale was entered counts once, with the rest or against what is still owed", async () => {
+  const bank = makeBank();
+  await bank.says([9, 130, "PIX RECEBIDO NOEMI SERRANO"], [9, 140, "PIX RECEBIDO ABEL TORRES"]);
+  for (const { id } of await bank.lines("PENDENTE")) await bank.launches(id);
+  const sale = { source: "PEDIDO", descricao: "Pedido Nº 41: Pix", pessoaNome: "Noemi Serrano" } as const;
+  bank.books(2, 450, { ...sale, tipoPagamento: "PIX" });
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Abel Torres" });
+  const rest = { key: "1", descricao: "Venda", valor: 140, pessoaId, pessoaNome: "Abel Torres" };
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [{ ...rest, vencimento: startOf(ago(-28)) }]);
+  const { avisos } = await bank.says([2, 320, "PIX RECEBIDO NOEMI SERRANO"]);
+  expect(avisos?.join()).toMatch(/Abel Torres, está em aberto, mas R\$.140,00 já estão lançados/);
+  expect(await launched(bank, 320)).toMatch(/450,00 já estão.*130,00 vieram em .* deixam de contar como dinheiro novo/);
+  expect([await launched(bank, 320, "SIM"), bank.balance()]).toEqual(["done", 590_00]);
+});
+
 it("money that went from one account of the company to another is neither expense nor income", async () => {
   const [from, to, other] = [makeBank(), makeBank(), makeBank()];
   await from.says([1, -1041, "TED ENVIADA"], [1, -77, "TED ENVIADA"]);

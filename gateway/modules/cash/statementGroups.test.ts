@@ -1025,7 +1025,7 @@ it("what a card company pays ahead for one sale, or of a part of what is to come
   });
   for (const [come, question, left] of [
     [570, /600,00 em aberto em 2 contas\. Vieram R\$.30,00 a menos/, 1400],
-    [120, /1\.400,00 em aberto em 4 contas\. R\$.120,00 pagam o que vence primeiro/, 1280],
+    [120, /1\.400,00 em aberto em 4 contas\. R\$.120,00 foram antecipados: pagam o que vence por último/, 1280],
   ] as const) {
     await bank.says([0, come, "REDE SERRANA ANTECIPACAO"]);
     const [line] = await bank.lines("PENDENTE");

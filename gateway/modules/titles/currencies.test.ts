@@ -15,6 +15,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { testBank } from "../cash/testBank.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { currentTurn, totalsOf } from "../cash/shared/turns.ts";
@@ -50,7 +51,7 @@ async function rate(valor: number, dia = today()) {
 const owe = async (members: ContasJson = {}) =>
   (
     await send("POST", "/contas", {
-      tipo: "rec",
+      tipo: members.tipo ?? "rec",
       contas: {
         descricao: "Consultoria",
         valor: 1000,
@@ -217,4 +218,16 @@ it("asks with a boleto for reais, and books what the bank has received of them",
   expect(await read(title)).toMatchObject({ situacao: "QUITADO", totalPago: 33.33 });
   expect(held()[0]).toBe(fromCents(toCents(before + 181.05)));
   expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("a bill in dollars is paid by what the bank has taken in reais, at its own rate", async () => {
+  await rate(5);
+  const bank = testBank(shop, ana);
+  const vendor = ana.records(PersonSchema).create({ name: "Woodtools Inc" });
+  const bill = await owe({ tipo: "pag", valor: 200, pessoaId: vendor.id, pessoaNome: vendor.name });
+  await bank.says([0, -1021.37, "CAMBIO PRONTO WOODTOOLS INC"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/200,00 em aberto.* R\$.1\.021,37 pagam tudo, à cotação de 5,1069\./);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -1021_37]);
+  expect(await read(bill)).toMatchObject({ situacao: "QUITADO" });
 });

@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/co
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -21,7 +21,7 @@ import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
 import { namesSomebody, ofSender } from "./people.ts";
-import { isNamedIn, sendersAmong } from "./names.ts";
+import { isNamedIn, isSameNameIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { groupsWith, openBeside } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
@@ -315,15 +315,36 @@ export const bookedForOther: Recogniser = (asked) => {
   return undefined;
 };
 
-const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney => ({
-  question: `${known} Esta linha tem ${asked.money(Math.abs(toCents(valor)) - asked.paid)} a menos.`,
-  about: [id],
-  agree() {
-    throw invalid(
-      "Se o resto vier em outra linha, concilie as duas juntas. Se não vier, corrija o valor do pagamento.",
-    );
-  },
-});
+/** The line that had brought so much of the same sender before anything was entered for it, such as a deposit, and was launched as new money. */
+function launchedBefore({ context, line }: Asked, amount: Cents): ExtratoLancamentoJson | undefined {
+  return standingAround(context, line, { valor: fromCents(amount), source: "EXTRATO" }, WIDE.movement, 1)
+    .flatMap((one) => linesOf(context, one))
+    .find((one) => toCents(one.valor) === amount && isSameNameIn(line.descricao ?? "", one.descricao ?? ""));
+}
+
+function sentLess(asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney {
+  const { context, line, paid } = asked;
+  const missing = Math.abs(toCents(valor)) - paid;
+  const before = launchedBefore(asked, missing * Math.sign(toCents(valor)));
+  if (before)
+    return {
+      question: `${known} Os outros ${asked.money(missing)} vieram em ${onDay(before.data)}, e deixam de contar como dinheiro novo.`,
+      about: [id],
+      agree() {
+        lines(context).update(before.id!, { ...before, situacao: "PENDENTE" });
+        match(context, ...[before, line].map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
+      },
+    };
+  return {
+    question: `${known} Esta linha tem ${asked.money(missing)} a menos.`,
+    about: [id],
+    agree() {
+      throw invalid(
+        "Se o resto vier em outra linha, concilie as duas juntas. Se não vier, corrija o valor do pagamento.",
+      );
+    },
+  };
+}
 
 function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMoney {
   const { context, line, account, paid } = asked;

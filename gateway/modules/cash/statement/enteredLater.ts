@@ -176,12 +176,18 @@ function debtSince(
   line: ExtratoLancamentoJson,
   since?: string,
 ): ContasJson | undefined {
+  const day = dayNumber(line.data);
+  // The rest of a sale for which a deposit had come is due weeks later.
+  const isNear = ({ origem, createdAt, vencimento }: ContasJson) =>
+    [vencimento, ...(origem === "PEDIDO" ? [createdAt] : [])]
+      .map((moment) => dayNumber(moment) - day)
+      .some((apart) => apart >= -NEAR.title && apart <= AGAIN_DAYS);
   const open = titles(context)
     .list({
       match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", valor: Math.abs(valor) },
-      conditions: [ownDebt, ...around([line.data!], NEAR.title, AGAIN_DAYS, "vencimento")],
+      conditions: [ownDebt],
     })
-    .filter(({ id, faturaId }) => !faturaId && isEnteredAfter(id, launched) && isEnteredAfter(id, since));
+    .filter((one) => !one.faturaId && isEnteredAfter(one.id, launched) && isEnteredAfter(one.id, since) && isNear(one));
   const [named] = ofSender(context, line, open, ({ pessoaNome }) => pessoaNome);
   const isOnly = open.length === 1 && paysUnnamed(line);
   return (

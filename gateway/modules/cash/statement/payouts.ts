@@ -414,6 +414,13 @@ function partAhead({ context, line, isIncome, paid }: Asked): Invoice[] {
   return new Set(namesIn(ahead)).size === 1 && owedIn(ahead) > paid ? ahead : [];
 }
 
+/** The next payouts come as if nothing had been paid ahead, or else their sales stay open until others do: so the last ones are paid. */
+const paysFromBehind = (asked: Asked, ahead: readonly Invoice[]): SameMoney => ({
+  question: `${openIn(asked, ahead)} ${asked.money()} foram antecipados: pagam o que vence por último, e o resto continua em aberto.`,
+  about: ahead.map(idOf),
+  agree: () => payTogether(asked.context, asked.line, ahead.toReversed()),
+});
+
 /** What goes back for something dear takes the payouts of several days, of which the bank tells nothing. */
 function sinceRefund(
   line: ExtratoLancamentoJson,
@@ -575,7 +582,7 @@ export const ofCards: Recogniser = (asked) => {
   const payout = kindIn(asked.line) === "PIX" ? undefined : payoutBehind(asked);
   if (!payout) {
     const ahead = partAhead(asked);
-    return ahead.length ? paysPart(asked, ahead) : undefined;
+    return ahead.length ? paysFromBehind(asked, ahead) : undefined;
   }
   const { sales, bills = [], refunds = [], counted = [], other, inAll, isMore } = payout;
   if (isMore) return asked.paid > owedIn(sales) ? paysMore(asked, sales) : paysPart(asked, sales);

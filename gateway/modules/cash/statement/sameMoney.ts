@@ -16,6 +16,7 @@ import {
 } from "./booked.ts";
 import { ofCheques } from "./cheques.ts";
 import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
+import { inOtherCurrency } from "./currencies.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
 import { forgottenThen } from "./enteredLater.ts";
@@ -61,6 +62,7 @@ const always: Weighed = [
   [-3, cashOfSafe],
   // Less a fee, or together with something else.
   [1, waitingForLine],
+  [2, inOtherCurrency],
   [3, ofCards],
   [5, typedAsCash],
   [6, lessOtherWay],
