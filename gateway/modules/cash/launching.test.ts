@@ -5,6 +5,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import type { ConferirResponseJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
@@ -93,6 +94,21 @@ it("a deposit that was launched before its sale was entered counts once, with th
   expect(avisos?.join()).toMatch(/Abel Torres, está em aberto, mas R\$.140,00 já estão lançados/);
   expect(await launched(bank, 320)).toMatch(/450,00 já estão.*130,00 vieram em .* deixam de contar como dinheiro novo/);
   expect([await launched(bank, 320, "SIM"), bank.balance()]).toEqual(["done", 590_00]);
+});
+
+it("money of somebody whom the company has only paid is proposed as less of that cost, and no sale", async () => {
+  const bank = makeBank();
+  const costs = { planoContaId: ana.records(PlanoContaSchema).create({ nome: "Tábuas", tipo: "D" }).id };
+  await bank.says([9, -802, "PIX ENVIADO SERRARIA JACARANDA"], [9, 61, "PIX RECEBIDO LIA MORETTI"]);
+  for (const { id: lancamentoId, valor = 0 } of await bank.lines("PENDENTE"))
+    await bank.call("lancar", { lancamentoId, descricao: "Extrato", ...(valor < 0 && costs) });
+  await bank.says([2, 120, "PIX RECEBIDO SERRARIA JACARANDA"], [2, 62, "PIX RECEBIDO LIA MORETTI"]);
+  const isCost = async (amount: number) => {
+    const { id: lancamentoId } = (await bank.lines("PENDENTE")).find(({ valor }) => valor === amount)!;
+    const { planoContaId } = await bank.call<ConferirResponseJson>("conferir", { lancamentoId });
+    return planoContaId === costs.planoContaId;
+  };
+  expect([await isCost(120), await isCost(62)]).toEqual([true, false]);
 });
 
 it("money that went from one account of the company to another is neither expense nor income", async () => {

@@ -48,7 +48,7 @@ import {
 } from "./statement/importing.ts";
 import { launch } from "./statement/paying.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
-import { payersOf, usuallyFor } from "./statement/people.ts";
+import { paidBackFor, payersOf, usuallyFor } from "./statement/people.ts";
 import { sendersAmong } from "./statement/names.ts";
 import { candidatesFor } from "./statement/singles.ts";
 import { TWIN_DAYS, WIDE } from "./statement/reach.ts";
@@ -348,7 +348,7 @@ function agreed(possible: readonly SameMoney[], { mesmoDinheiro, pergunta }: Lan
   return same;
 }
 
-/** What "Lançar" would ask about the line, before its user describes money that is known; and the category that the same words had last. */
+/** What "Lançar" would ask about the line, before its user describes money that is known; and the category that such money had last. */
 rule(method.conferir, ({ lancamentoId = "" }, context) => {
   const line = lines(context).get(lancamentoId);
   demandOpen(line);
@@ -362,7 +362,8 @@ rule(method.conferir, ({ lancamentoId = "" }, context) => {
   });
   const [last] = usuallyFor(context, line);
   const isNew = last?.source === "EXTRATO" && Math.sign(last.valor!) === Math.sign(line.valor!);
-  return { perguntas, ...(isNew && pick(last, ["planoContaId", "planoContaNome"])) };
+  const alike = isNew ? last : paidBackFor(context, line);
+  return { perguntas, ...(alike && pick(alike, ["planoContaId", "planoContaNome"])) };
 });
 
 rule(method.lancar, (request, context) =>

@@ -22,7 +22,7 @@ import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, listed, openIn, paysMore, paysPart, type Recogniser } from "./asked.ts";
+import { type Asked, listed, openIn, paysMore, paysPart, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";

@@ -17,6 +17,7 @@ import {
   fullyNamedIn,
   isNamedIn,
   isOtherIn,
+  isSameNameIn,
   isTelling,
   mayBeNamedIn,
   sendersAmong,
@@ -108,6 +109,27 @@ export function usuallyFor(
     orderBy: [{ fieldName: "data", direction: "DESC" }],
   });
   return (last ? movementsOfLine(last) : []).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
+}
+
+/**
+ * For money of somebody whom the company has only paid so far, what it had paid him for: a supplier's refund lowers that cost, and what an owner
+ * gives back is no sale.
+ */
+export function paidBackFor(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+  if (valor <= 0) return undefined;
+  const theirs = lines(context)
+    .list({
+      match: { caixaId, situacao: "CONCILIADO" },
+      conditions: around([data], 90, 1, "data"),
+      orderBy: [{ fieldName: "data", direction: "DESC" }],
+    })
+    .filter((one) => isSameNameIn(one.descricao ?? "", descricao));
+  if (theirs.some((one) => one.valor! > 0)) return undefined;
+  return theirs
+    .flatMap(movementsOfLine)
+    .map((id) => context.records(MovimentoCaixaSchema).find(id))
+    .find((one) => one?.planoContaId);
 }
 
 /** The different amounts of these lines, as many as are looked up at a time: a large company has thousands a day. */
