@@ -3,13 +3,17 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { isChargedApart } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
+import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
+import { sellsGoods } from "../../../src/modules/tax/shared/cfops.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { movedBy } from "../stock/shared/sameGoods.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { linkToSale } from "./saleLink.ts";
 import { hasSales } from "./shared/noteSales.ts";
 import { mayChange, notes } from "./shared/notes.ts";
 
-/** Asks whether an exit has taken out the note's goods, and then lets the note move none. */
+/** Asks whether an exit or a sale has taken out the note's goods, and then lets the note move none. */
 export function besideExits(context: Context, note: NfeJson, isSame?: boolean): void {
   const { id = "", tipo, tipoOperacao, finalidadeEmissao = "nor", pessoa, produtos = [] } = note;
   const isOwnExit = tipo === "nfe" && tipoOperacao !== "e" && finalidadeEmissao === "nor" && !hasSales(note);
@@ -28,9 +32,17 @@ export function besideExits(context: Context, note: NfeJson, isSame?: boolean): 
     const { situacao = "CANCELADA" } = notes(context).find(exits.find(exit)?.notaId ?? "") ?? {};
     return situacao === "CANCELADA";
   };
-  const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, ["MANUAL"], isOpen);
+  const saleOf = (sale: string) => orders(context).find(sale);
+  // At the till many buy the same: only the customer's own sale may be meant.
+  const isHis = (sale: string) => Boolean(pessoa?.id) && saleOf(sale)?.pessoa?.id === pessoa?.id;
+  const kinds: StockSource[] = produtos.every(({ cfop }) => sellsGoods(cfop)) ? ["MANUAL", "VENDA"] : ["MANUAL"];
+  const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, kinds, (document) =>
+    saleOf(document) ? isHis(document) : isOpen(document),
+  );
   if (!found) return;
   if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque ${found.name}?`);
+  const sale = saleOf(found.id);
+  if (sale) return context.transaction(() => linkToSale(context, sale, note));
   context.transaction(() => {
     exits.update(found.id, { ...exits.get(found.id), notaId: id }, { version: false });
     notes(context).update(id, { ...note, estoquePeloPedido: true });

@@ -139,6 +139,38 @@ it("goods that are billed ahead leave stock once, with the note of their deliver
   expect([stockOf(produtoId), await giveBackOne()]).toEqual([5, 6]);
 });
 
+it("goods leave stock once, and have one note, where somebody types it beside the sale or before it", async () => {
+  settings({});
+  const produtoId = product(10);
+  const buyer = { ...pessoa, id: ana.records(PersonSchema).create({ name: "Mercearia", cpfCnpj: pessoa.cpfCnpj }).id! };
+  const sell = async (quantidade: number) => {
+    const sold = await sale([{ produtoId, quantidade }], { pessoa: buyer });
+    await ask("POST", `/pedidos/${sold.id}/payments`, {
+      payments: [{ formaPagamentoId: "cash", valorPago: quantidade * 10 }],
+    });
+    return sold;
+  };
+  const type = async (quantidade: number) => {
+    const goods = { produtoId, quantidade, valorUnitario: 10, cfop: "5102" };
+    const note = { pessoa: { ...buyer, endCidadeCod: "3106200" }, produtos: [goods] };
+    return (await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: note })).nfe;
+  };
+  const emit = ({ id, total }: NfeJson, more = {}) =>
+    outcome(ask("POST", `/nfe/${id}/emitir`, { totalVisto: total, ...more }));
+  const sold = await sell(2);
+  const beside = await type(2);
+  expect(await emit(beside)).toMatch(/^JA_MOVIDO: .*pela venda/);
+  expect([await emit(beside, { sameGoods: true }), stockOf(produtoId)]).toEqual(["done", -2]);
+  expect((await noteOf(sold)).id).toBe(beside.id);
+  const before = await type(3);
+  expect(await emit(before)).toBe("done");
+  const later = await sell(3);
+  const noted = () => outcome(ask("POST", "/pedidos/gera-nf", { ids: [later.id], tipo: "nfe" }));
+  expect(await noted()).toMatch(/^NOTA_IGUAL: .*digitada sem a venda/);
+  await ask("POST", `/pedidos/${later.id}/vincula-nf-manual`, { nfeId: before.id, nfeTipo: "nfe" });
+  expect([await noted(), stockOf(produtoId)]).toEqual(["done", -5]);
+});
+
 it("what a reseller had on consignment leaves stock once, and is billed as that", async () => {
   settings({});
   const produtoId = product(10);
