@@ -136,6 +136,17 @@ it("writes to many only by day, and says before when the last one has it", async
   expect([count(), (await read(id)).status]).toEqual([20, "CAMPAIGN_STATUS_COMPLETED"]);
 });
 
+it("wishes nobody a happy Sunday on Monday, when the gateway is on again, unless somebody wants it", async () => {
+  const { id } = await make(phones(1), { scheduledAt: "2026-05-10T09:00:00-03:00" });
+  await call("POST", `campaigns/${id}/schedule`);
+  vi.setSystemTime(new Date("2026-05-11T08:05:00-03:00"));
+  await startDue(shop.store);
+  const errorMessage = expect.stringContaining("desligado em 10/05, às 09:00");
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_FAILED", errorMessage });
+  await call("POST", `campaigns/${id}/dispatch`);
+  expect(got(phones(1)[0]!)).toBe(1);
+});
+
 it("wakes nobody with a text message for which only the day was chosen", async () => {
   vi.setSystemTime(new Date("2026-05-04T19:50:00-03:00"));
   const account = { name: "sms", channel: "CHANNEL_SMS", status: "INTEGRATION_STATUS_CONNECTED" } as const;

@@ -7,7 +7,9 @@ import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/ca
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { Context, demandMember } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
@@ -346,7 +348,19 @@ stopWithQueue((context, account) =>
   }, 0),
 );
 
-/** Starts a scheduled campaign, also a late one, if its author may still send it. */
+const HOUR = 3_600_000;
+/** Refuses a campaign whose day has passed while the gateway was off: it may be about a holiday, or an offer of that day. */
+function demandItsDay({ scheduledAt, automationId }: CampaignJson): void {
+  // Journeys move their steps themselves.
+  if (!scheduledAt || automationId) return;
+  const isLate = Date.now() - Date.parse(scheduledAt) > HOUR && dayOf(scheduledAt) < today();
+  if (isLate)
+    throw invalid(
+      `O sistema estava desligado em ${formatDatetime(scheduledAt, "DD/MM, às HH:mm")}. Se a mensagem ainda vale, envie agora.`,
+    );
+}
+
+/** Starts a scheduled campaign, also a late one of the same day, if its author may still send it. */
 async function startPlanned(store: Store, orgId: string, campaign: CampaignJson): Promise<void> {
   const user = new Context(store).users.find(campaign.sentBy ?? "");
   const context = new Context(store, { user, orgId });
@@ -354,6 +368,7 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
     if (!user) throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
     demandMember(store, user, orgId);
     context.demand("marketing.campanha.cria");
+    demandItsDay(campaign);
     await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
   } catch (error) {
     // The campaign was just being changed: try again in a minute.
