@@ -16,6 +16,12 @@ it("counts in the stock's unit, and cuts what would be too much", () => {
   expect(halves.quantidadeDevolver).toBe(5);
 });
 
+it("gives steel that was bought by weight back in whole bars", () => {
+  const steel = returnRow({ quantidade: 480, un: "KG", valorUnitario: 9.3, conversaoUn: "BR", conversaoFator: 0.1042 });
+  trocaUnidade(steel, "BR");
+  expect([steel.quantidade, restaNaUnidade(steel), steel.quantidadeDevolver]).toEqual([50, 50, 50]);
+});
+
 it("counts what is left of an opened box in pieces", () => {
   const boxes = { quantidade: 13, un: "CX", valorUnitario: 24, conversaoUn: "UN", conversaoFator: 12 };
   const opened = returnRow(boxes, 12.4167);

@@ -3,6 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { ItemDevolucaoJson } from "#schema/nfe/service_pb.js";
 import { round } from "@/core/money/money";
 import { leftToReturn } from "@/modules/nfe/shared/leftToReturn";
+import { piecesIn } from "@/modules/nfe/shared/unitCost";
 
 export interface ReturnRow extends ItemDevolucaoJson {
   unOrigem?: string;
@@ -34,7 +35,7 @@ export function returnRow(item: NfeProdutoJson, resta = Number(item.quantidade ?
     quantidadeDevolver: left.quantidade,
     unOrigem: un,
     conversaoUn,
-    conversaoFator: Number(conversaoFator ?? 0),
+    conversaoFator: Number(conversaoFator) ? piecesIn(item) : 0,
     valorUnitarioOrigem: price,
     quantidadeOrigem: quantity,
   };
@@ -44,7 +45,7 @@ export function returnRow(item: NfeProdutoJson, resta = Number(item.quantidade ?
 export function trocaUnidade(row: ReturnRow, unit: string): void {
   if (!unit || unit === row.un) return;
   const factor = unit === row.conversaoUn ? row.conversaoFator || 1 : 1;
-  row.quantidade = row.quantidadeOrigem * factor;
+  row.quantidade = round(row.quantidadeOrigem * factor, 6);
   row.valorUnitario = row.valorUnitarioOrigem / factor;
   row.un = unit;
   row.quantidadeDevolver = Math.min(Number(row.quantidadeDevolver), row.quantidade);

@@ -16,6 +16,7 @@ import {
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
+import { piecesIn } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { isFuelCode, withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
 import { eachOnce } from "../../../core/pick.ts";
@@ -47,8 +48,8 @@ const returnsOf = (context: Context, note: NfeJson): NfeJson[] =>
   note.chave ? returnNotesOf(context, sameGoods(context, note)) : [];
 
 /** Conversion between the unit of the return and that of the item: 12 pieces, or 1 box. */
-const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: string): number =>
-  back && back !== un && back === conversaoUn ? Number(conversaoFator) || 1 : 1;
+const unitsEach = (item: NfeProdutoJson, back?: string): number =>
+  back && back !== item.un && back === item.conversaoUn ? piecesIn(item) : 1;
 
 /** Returned quantity of an item, in its own unit. */
 const backOf = (source: NfeProdutoJson, items: readonly NfeProdutoJson[] = []): number =>

@@ -4,6 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { itemSemEstoque, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
+import { piecesIn } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { leftOf } from "./returns.ts";
 import { postLines } from "./stock.ts";
@@ -48,7 +49,7 @@ export function takeOutTakenBack(context: Context, purchase: NfeJson, accepted: 
         lineId: source.id!,
         produtoId: source.produtoId!,
         variationProductId: source.variationProductId || undefined,
-        quantidade: -gone * (Number(source.conversaoFator) || 1),
+        quantidade: -round(gone * piecesIn(source), 6),
       })),
     );
     return lines.flatMap(({ source, gone }) =>

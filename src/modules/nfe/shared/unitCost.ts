@@ -16,6 +16,13 @@ export function stockQuantity({ quantidade, conversaoFator, conversaoUn }: NfePr
   return isWhole && Math.abs(quantity - pieces) <= ROUNDED * pieces ? pieces : quantity;
 }
 
+/** How many of the product's own unit one of the note's makes: of whole bars, as many as have come, and not what the rounded factor says. */
+export function piecesIn(item: NfeProdutoJson): number {
+  const [factor, quantity] = [Number(item.conversaoFator) || 1, Number(item.quantidade ?? 0)];
+  const inStock = stockQuantity(item);
+  return inStock === quantity * factor ? factor : inStock / quantity;
+}
+
 /** What an item adds to the total of its note. */
 export const itemWorth = ({ impostos: { icms, ipi } = {}, ...item }: NfeProdutoJson): number =>
   sum([
