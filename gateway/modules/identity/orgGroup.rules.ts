@@ -2,7 +2,7 @@
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import { asRead } from "../../core/colleagues.ts";
@@ -11,6 +11,7 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGroups.ts";
 import { pick } from "../../core/pick.ts";
 import { rule } from "../../core/rules.ts";
+import { sellsFor } from "../people/shared/sellers.ts";
 
 /** Data of a company that the others in its group see. */
 const cardOf = (org: OrgJson): OrgJson =>
@@ -131,9 +132,19 @@ export function leaveGroup(context: Context, orgId: string): void {
   assign(context, group.id!, rest.length > 1 ? rest : [], group.orgIds);
 }
 
+/** Each company may have salespeople of its own, who look after the same customers. */
+function withOwnSeller(there: Context, person: PersonJson, known?: PersonJson): PersonJson {
+  const { vendedorId = "" } = person.cliente ?? {};
+  const own = known?.cliente ?? {};
+  if (vendedorId === (own.vendedorId ?? "") || (vendedorId && sellsFor(there, vendedorId))) return person;
+  return { ...person, cliente: { ...person.cliente, vendedorId: own.vendedorId, vendedorNome: own.vendedorNome } };
+}
+
 settleCopies(PersonSchema, (person, { store, orgId, source }) => {
-  const groups = new Context(store).records(GrupoPessoaSchema, orgId);
+  const there = new Context(store, { orgId });
   const { grupoNome } = person;
-  const status = store.get(PersonSchema.typeName, orgId, person.id!) ? person.status : source.status;
-  return { ...person, status, grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "" };
+  const known = there.records(PersonSchema).find(person.id!);
+  const group = grupoNome ? there.records(GrupoPessoaSchema).first({ match: { nome: grupoNome } }) : undefined;
+  const status = known ? person.status : source.status;
+  return { ...withOwnSeller(there, person, known), status, grupoId: group?.id ?? "" };
 });

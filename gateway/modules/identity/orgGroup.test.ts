@@ -170,6 +170,25 @@ describe("shared registers", () => {
     expect(dono.records(GrupoPessoaSchema, "filial").list()).toHaveLength(1);
   });
 
+  it("leave each company's salespeople their customers", async () => {
+    await save();
+    const [ana, caio] = await Promise.all(
+      ["loja", "filial"].map(async (orgId) => {
+        const user = dono.users.create({ name: orgId, orgs: { [orgId]: memberOf(orgId, "admin") } });
+        return (await add({ name: `De ${orgId}`, usuarioId: user.id, tags: [{ value: "salesman" }] })).id!;
+      }),
+    );
+    const { id = "" } = await add({ name: "Rui", cliente: { vendedorId: ana } });
+    const sellers = () => ["loja", "filial"].map((orgId) => people(orgId).get(id).cliente?.vendedorId ?? "");
+    expect(sellers()).toEqual([ana, ""]);
+    people("filial").update(id, { ...people("filial").get(id), cliente: { vendedorId: caio } });
+    people("loja").update(id, { ...people("loja").get(id), name: "Rui Prado" });
+    expect([...sellers(), people("filial").get(id).name]).toEqual([ana, caio, "Rui Prado"]);
+    const both = (await add({ name: "Bia", tags: [{ value: "salesman" }] })).id!;
+    people("loja").update(id, { ...people("loja").get(id), cliente: { vendedorId: both } });
+    expect(sellers()).toEqual([both, both]);
+  });
+
   it("delete and restore everywhere", async () => {
     await save();
     const { id = "" } = await add({ name: "Marina" });

@@ -13,7 +13,7 @@ import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { eventsBetween } from "../agenda/shared/events.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
-import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
+import { sellersOf, sellsFor, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { tellClaimed } from "./claimedSales.ts";
 import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -318,17 +318,10 @@ leavesBehind((context, userId) => {
   return count ? countText(count, "documento de venda em aberto", "documentos de venda em aberto") : "";
 });
 
-/** Whether this seller still works for the company, and not only for another one of its group. */
-function sellsHere(context: Context, id: string): boolean {
-  const person = personOf(context, id);
-  const user = context.users.find(person?.usuarioId ?? "");
-  return person?.status !== "PERSON_STATUS_INACTIVE" && (!user || Boolean(user.orgs?.[context.orgId]));
-}
-
 /** The seller that a page names with a new customer. Whoever looks after the customer is proposed there, though he may have left. */
 export function namedSeller(context: Context, { pessoa, vendedor }: PedidoJson): PedidoJson["vendedor"] {
   const isProposed = vendedor?.id && personOf(context, pessoa?.id)?.cliente?.vendedorId === vendedor.id;
-  return isProposed && !sellsHere(context, vendedor.id!) ? undefined : vendedor;
+  return isProposed && !sellsFor(context, vendedor.id) ? undefined : vendedor;
 }
 
 /** The user as the seller, if he is one. */

@@ -28,6 +28,13 @@ export function sellersOf(context: Context, { id = "", name = "" }: UserJson): P
   return own.length || !name ? own : withoutUser(context, name).filter(isActive);
 }
 
+/** Whether this seller still works for the company, and not only for another one of its group. */
+export function sellsFor(context: Context, id = ""): boolean {
+  const person = context.records(PersonSchema).find(id);
+  const user = context.users.find(person?.usuarioId ?? "");
+  return person?.status !== "PERSON_STATUS_INACTIVE" && (!user || Boolean(user.orgs?.[context.orgId]));
+}
+
 /** Ids of the records by which documents, deals and activities name a user: those tied to him, else the seller of his name. */
 export function staffIdsOf(context: Context, user: UserJson): string[] {
   const tied = context.records(PersonSchema).list({ match: { usuarioId: user.id } });
