@@ -6,6 +6,7 @@ import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNam
 import type { Context } from "../../core/context.ts";
 import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid, rejected } from "../../core/errors.ts";
+import { notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -16,6 +17,7 @@ import { proofSigner, signerOf } from "../settings/shared/installedCertificate.t
 import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./shared/authority.ts";
 import { rejection } from "./shared/anyDocument.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
+import { answered } from "./shared/emission.ts";
 import { danfeData } from "./danfe.ts";
 import { correctionXml, TERMS } from "./eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -155,6 +157,19 @@ const dispatch = defineDispatch<CceJson, AuthorityRequest, Verdict>({
     });
   },
   withoutAnswer: (context, letter, isUnseen) => (isUnseen ? reopened(context, letter) : letter),
+  /** Whoever sent it may believe that the note is corrected. */
+  tellLate(context, { id, situacao, nfeNumero, rejeicoes }, userId) {
+    const { cstat, mensagem } = (situacao === "DIGITADA" && rejeicoes?.at(-1)) || {};
+    if (!mensagem) return;
+    const notice = {
+      event: answered,
+      title: `Carta de correção da NF-e ${nfeNumero} recusada pela SEFAZ`,
+      body: `${cstat} ${mensagem}. Corrija o texto e envie de novo.`,
+      actionUrl: `/cartas-correcao?id=${id}`,
+      permission: "fiscal.cce.consulta",
+    };
+    notifyKeeper(context, notice, userId);
+  },
 });
 
 export const { settleAll: settleLetters } = dispatch;

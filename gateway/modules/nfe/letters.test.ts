@@ -1,11 +1,12 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { CceJson } from "#schema/cce/cce_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
@@ -122,6 +123,20 @@ it("a letter on its way keeps a cancellation out, until its answer is found by i
   expect(await cancel()).toContain("carta de correção desta nota ainda espera");
   await settleLetters(shop.as("loja.admin").store);
   expect((await ask("GET", `/cce/${id}`)).cce.situacao).toBe("AUTORIZADA");
+});
+
+it("a letter that is refused when nobody waits for it any more is told to who sent it", async () => {
+  const id = await write("Marca dos volumes: Serra Azul");
+  vi.useFakeTimers({ now: Date.now() + 40 * 86_400_000, toFake: ["Date"] });
+  sefaz("silent");
+  expect(await outcome(send(id))).toContain("não respondeu");
+  sefaz("ok");
+  await settleLetters(shop.as("loja.admin").store);
+  vi.useRealTimers();
+  expect(inboxOf(shop.as("loja.admin"), "loja.admin").at(-1)).toMatchObject({
+    title: expect.stringContaining("Carta de correção da NF-e 1 recusada"),
+    body: expect.stringContaining("596"),
+  });
 });
 
 it("a refused letter tells why and can be mended; a cancelled note takes none", async () => {

@@ -301,12 +301,12 @@ function switchTo(
   return kept;
 }
 
-const answered = defineEvent({
+export const answered = defineEvent({
   key: "fiscal.nfe.resposta",
   name: "Resposta tardia da SEFAZ",
   description: "A SEFAZ recusou uma nota que esperava por ela, ou autorizou uma que muda o que o cliente deve",
   group: "fiscal",
-  permission: ["fiscal.nfe.consulta", "fiscal.nfce.consulta"],
+  permission: ["fiscal.nfe.consulta", "fiscal.nfce.consulta", "fiscal.cce.consulta"],
 });
 
 /**
