@@ -19,6 +19,7 @@ import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
+import { gatherTitles, INVOICE } from "../titles/shared/gather.ts";
 import { priceOfFound } from "../titles/shared/soldLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import {
@@ -2506,4 +2507,18 @@ it("money for a branch with its own CNPJ, or for its bills, is neither an expens
     [-5000, "Empréstimos"],
   ]);
   group.close();
+});
+
+it("who pays himself what his reseller was billed for takes it off her bill", async () => {
+  const bank = makeBank();
+  const customers = ["Saulo Quintela", "Tânia Quadros"].map((name) => ana.records(PersonSchema).create({ name }));
+  const parts = customers.map(({ id: pessoaReferenciaId, name: pessoaReferenciaNome }) =>
+    titles(ana).get(owe("rec", "Zélia Revende", 210, { pessoaReferenciaId, pessoaReferenciaNome, pessoaId: "zelia" })),
+  );
+  const { id = "" } = gatherTitles(ana, parts, { origem: INVOICE, descricao: "Fatura de revenda" });
+  await bank.says([0, 210, "PIX RECEBIDO SAULO QUINTELA"]);
+  const [saulo] = await bank.lines("PENDENTE");
+  expect(await bank.launches(saulo!.id)).toContain("em nome de Zélia Revende");
+  expect(await bank.launches(saulo!.id, "SIM")).toBe("done");
+  expect(titles(ana).get(id).valorAberto).toBe(210);
 });

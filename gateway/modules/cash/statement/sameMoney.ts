@@ -22,6 +22,7 @@ import { putRight } from "./enteredInstead.ts";
 import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
+import { inOthersInvoice } from "./othersInvoice.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
@@ -82,6 +83,7 @@ const always: Weighed = [
 const incoming: Weighed = [
   [0, ofCustomers],
   [1, priceOfReturned],
+  [2, inOthersInvoice],
   [2, ofBoletos],
   [2, ofCheques],
   [2, ofGateways],
