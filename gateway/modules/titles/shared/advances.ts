@@ -141,6 +141,22 @@ const OFF = "adiantado-";
 /** How a bill says that an advance was taken off it, or so much of it as the bill was. */
 export const takenOff = (id: string): string => `${OFF}${id}`;
 
+const isOff = ({ id = "" }: PagamentoJson): boolean => id.startsWith(OFF);
+
+/** Some enter a wage without its advance of each month: the last one of as much was paid whole, though as much had been given before it. */
+function isWithout(context: Context, title: ContasJson, { at, amount }: Advance): boolean {
+  const { tipo, pessoaId, planoContaId, valor } = title;
+  const last = titles(context).first({
+    match: { tipo, pessoaId, planoContaId, valor, situacao: "QUITADO" },
+    conditions: [{ fieldName: "ultimoPagamentoEm", operator: "LT", value: at }],
+    orderBy: [{ fieldName: "ultimoPagamentoEm", direction: "DESC" }],
+  });
+  if (!last || last.pagamentos?.some(isOff) || toCents(last.totalPago) !== toCents(valor)) return false;
+  const paidAt = last.ultimoPagamentoEm!;
+  const isHis = (one: Named) => isCalledAdvance(one, title) && isFor(one, title);
+  return paidBefore(context, { isHis, at: paidAt, amount }).some((one) => one.at < paidAt);
+}
+
 /**
  * What wasn't taken off his bills yet. What he had got when he was paid last for the same came off that, whoever has reckoned it; where an advance
  * was taken off here, the others still wait.
@@ -152,7 +168,6 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     match: { tipo: "pag", situacao: ["PENDENTE", "QUITADO"], pessoaId: title.pessoaId ?? "" },
     conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: since }],
   });
-  const isOff = ({ id = "" }: PagamentoJson) => id.startsWith(OFF);
   const off = paid.flatMap(({ pagamentos = [] }) => pagamentos.filter(isOff));
   const last = paid
     .filter(
@@ -166,7 +181,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     .map(({ ultimoPagamentoEm = "" }) => dayOf(ultimoPagamentoEm))
     .reduce((one, other) => (one > other ? one : other), "");
   return given
-    .filter((one) => dayOf(one.at) > last)
+    .filter((one) => dayOf(one.at) > last && !isWithout(context, title, one))
     .map((one) => {
       const known = off.filter(({ id }) => id === takenOff(one.id)).map(({ valorDesconto }) => toCents(valorDesconto));
       return { ...one, amount: one.amount - addCents(known) };

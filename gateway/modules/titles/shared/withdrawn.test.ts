@@ -8,6 +8,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
 import { moneyFaults } from "../../../checkMoney.ts";
+import { newId } from "../../../core/records.ts";
 import { outcome } from "../../../core/testCompanies.ts";
 import { isStanding } from "../../cash/shared/movements.ts";
 import { makeShops } from "../../cash/testShop.ts";
@@ -218,6 +219,42 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   days(15);
   expect(await pay("Salário de dezembro", 2000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s1\.700,00/);
   vi.useRealTimers();
+});
+
+it("asks once about the advance of each month, where the wage is entered without it", async () => {
+  const shop = makeShop("halves");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "6", nome: "Salários", tipo: "D" }).id!;
+  const told: string[][] = [];
+  for (const [pessoaNome, valor, answer] of [
+    ["Enzo Paz", 1200, false],
+    ["Iara Luz", 2000, true],
+  ] as const) {
+    const pessoaId = ana.records(PersonSchema).create({ name: pessoaNome }).id;
+    const pay = async (descricao: string, amount: number) => {
+      const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+        { key: "1", descricao, valor: amount, pessoaId, pessoaNome, planoContaId },
+      ]);
+      const request = { id: bill!.id, pagamento: { formaPagamentoId, caixaId: shop.safe, valor: amount } };
+      const said = await outcome(call(ana, "POST", "/contas/add-pagamento", request));
+      if (said !== "done") await call(ana, "POST", "/contas/add-pagamento", { ...request, withdrawnBefore: answer });
+      return said === "done" ? "paid" : "asked";
+    };
+    const answers: string[] = [];
+    for (const _ of ["July", "August", "September"]) {
+      vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 15 * 86_400_000 });
+      await pay("Adiantamento salarial", 800);
+      vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 15 * 86_400_000 });
+      answers.push(await pay("Salário", valor));
+    }
+    told.push(answers);
+  }
+  vi.useRealTimers();
+  expect(told).toEqual([
+    ["asked", "paid", "paid"],
+    ["asked", "asked", "asked"],
+  ]);
 });
 
 it("asks the office about what a cashier has given back to a colleague already, though it would send a Pix", async () => {
