@@ -45,7 +45,7 @@ export function cancelledByIssuer(context: Context, id: string): NfeJson {
       context,
       marked,
       `${note.pessoa?.nome} cancelou a ${labelOf(note)}`,
-      "O fornecedor cancelou esta nota depois do aceite. Não a pague. Aceite a que vier no lugar dela, ou, se não vier outra, desfaça o aceite.",
+      "O fornecedor cancelou esta nota depois do aceite. Não a pague. Aceite a que vem no lugar dela, e esta sai sozinha. Se aquela já foi aceita, ou não vem, desfaça o aceite desta.",
     );
   });
 }
