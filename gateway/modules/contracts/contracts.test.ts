@@ -153,6 +153,10 @@ it("pays nobody who has left for the cycles that come, and his colleague as befo
   ana.records(BillingPlanSchema).update(planId, { ...plan, pessoaId: "", grupoId: "revendas" });
   expect((await renew(await make({}, { vendedor: { id: rui!.id } }))).vendedor?.id ?? "").toBe("");
   ana.records(BillingPlanSchema).hide(planId);
+  // Who changes over to another company of the owner stays active in the register that they share.
+  const { id: usuarioId } = shop.system.users.create({ name: "Rui", orgs: { outra: { orgId: "outra" } } });
+  people.update(rui!.id!, { ...rui, usuarioId });
+  expect((await renew(await make({}, { vendedor: { id: rui!.id } }))).vendedor?.id ?? "").toBe("");
 });
 
 it("names the next cycle by its new number after a renumbering", async () => {

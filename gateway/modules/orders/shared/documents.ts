@@ -1,7 +1,6 @@
 /** Creates sales documents: typed, copied, or made automatically. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
@@ -17,6 +16,7 @@ import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
 import { localDay } from "../../../core/zone.ts";
+import { sellsFor } from "../../people/shared/sellers.ts";
 import { demandUsualSurcharge } from "../releases.ts";
 import { customerNow } from "./customerNow.ts";
 import { stepsOf } from "./joining.ts";
@@ -30,7 +30,7 @@ import {
   serviceLine,
   withTypedCommission,
 } from "./lines.ts";
-import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
+import { createOrder, demandRight, ENTERED, personOf, settled, tellPages, withAlteration } from "./orders.ts";
 import { seenTogether } from "./seenTotals.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
@@ -269,11 +269,7 @@ const ofOnePurchase = [
 
 /** Who has left neither sells nor works for the next purchase, and earns nothing by it. */
 export function byThoseHere(context: Context, order: PedidoJson): PedidoJson {
-  const people = context.records(PersonSchema);
-  const isGone = (id = "") => {
-    const person = id ? people.find(id) : {};
-    return !person || person.status === "PERSON_STATUS_INACTIVE";
-  };
+  const isGone = (id = "") => id !== "" && !(personOf(context, id) && sellsFor(context, id));
   const seller = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L =>
     isGone(line.vendedorId) ? { ...line, vendedorId: "", vendedorNome: "" } : line;
   const worker = (line: PedidoServicoJson): PedidoServicoJson =>
