@@ -3,7 +3,9 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { VisitorSchema, type ChannelIdentityJson, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { fold } from "../../../src/core/format/text.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
+import { wordsIn } from "../../../src/modules/supportcenter/shared/replyWords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
@@ -40,8 +42,17 @@ export function findVisitor(context: Context, channel: ChannelJson, address: str
 export const getVisitor = (context: Context, id = ""): VisitorJson =>
   visitorsOf(context).get(currentVisitorId(context, id));
 
+/** Of several people with one telephone, such as mother and daughter, or the firms of one accountant, the one who is called like the writer. */
+function whoWrites(people: readonly PersonJson[], name = ""): PersonJson | undefined {
+  // One customer who was entered twice.
+  if (new Set(people.map((person) => fold(person.name ?? "").trim())).size < 2) return people[0];
+  const [first] = wordsIn(name);
+  const named = people.filter((person) => first && wordsIn(person.name ?? "").includes(first));
+  return named.length === 1 ? named[0] : undefined;
+}
+
 /** The registered person with this telephone or e-mail. */
-function findPerson(context: Context, address: string): PersonJson | undefined {
+function findPerson(context: Context, address: string, name?: string): PersonJson | undefined {
   const isMail = isEmailAddress(address);
   const wanted = isMail ? address.toLowerCase() : phoneDigits(address);
   if (!isMail && !isPhoneNumber(wanted)) return undefined;
@@ -50,7 +61,7 @@ function findPerson(context: Context, address: string): PersonJson | undefined {
     isMail
       ? isProvenBy(context, person, "email", (email) => email.toLowerCase() === wanted)
       : isProvenBy(context, person, "phone", (phone) => phoneDigits(phone) === wanted);
-  return context.records(PersonSchema).list({ main: wanted, limit: 200 }).find(isHis);
+  return whoWrites(context.records(PersonSchema).list({ main: wanted, limit: 200 }).filter(isHis), name);
 }
 
 const identity = (channel: ChannelJson, address: string, name: string): ChannelIdentityJson => ({
@@ -71,9 +82,9 @@ export interface Contact {
 }
 
 /** Finds the registered person by telephone or e-mail, the only addresses that the register has. */
-function personBehind(context: Context, channel: ChannelJson, address: string): PersonJson | undefined {
+function personBehind(context: Context, channel: ChannelJson, address: string, name?: string): PersonJson | undefined {
   const isKnown = ["CHANNEL_EMAIL", "CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
-  return isKnown ? findPerson(context, address) : undefined;
+  return isKnown ? findPerson(context, address, name) : undefined;
 }
 
 /** The visitor with this address; creates him if he writes for the first time. */
@@ -84,7 +95,8 @@ export function visitorFor(
   const known = findVisitor(context, channel, address);
   if (known) {
     // Look for the person again: he may have been registered since his first message.
-    const person = known.personId || known.personRemoved ? undefined : personBehind(context, channel, address);
+    const person =
+      known.personId || known.personRemoved ? undefined : personBehind(context, channel, address, known.name || name);
     const identities = (known.channelIdentities ?? []).map((one) =>
       one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
     );
@@ -104,7 +116,9 @@ export function visitorFor(
   }
   const isMail = kindOf(channel) === "CHANNEL_EMAIL";
   const isPhone = ["CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
-  const person = personId ? context.records(PersonSchema).find(personId) : personBehind(context, channel, address);
+  const person = personId
+    ? context.records(PersonSchema).find(personId)
+    : personBehind(context, channel, address, name);
   const own = identity(channel, address, name);
   const visitor = visitorsOf(context).create({
     name: name || person?.name || "",

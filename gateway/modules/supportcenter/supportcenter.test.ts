@@ -241,6 +241,19 @@ it("writes to a customer at her new number, and not to whoever has the former on
   expect(await recipientOf(other)).toBe("31991110001");
 });
 
+it("takes who shares a telephone for the customer of her name, and for none where the name tells nothing", () => {
+  const people = system.records(PersonSchema);
+  const make = (name: string, phone: string) => people.create({ name, contacts: [{ id: "c", phone }] }).id;
+  const [, daughter] = ["Ana Souza", "Bia Souza"].map((name) => make(name, "31991110007"));
+  for (const name of ["Padaria Sol", "Mercado Lua"]) make(name, "31991110008");
+  const [twin] = ["Caio Reis", "Caio Reis"].map((name) => make(name, "31991110009"));
+  const personOf = (address: string, name: string) =>
+    receive(system, { channelId: "zap", address, name, content: "Oi" }).case!.personId || undefined;
+  expect(personOf("31991110007", "Bia ✨")).toBe(daughter);
+  expect(personOf("31991110008", "Contador Rui")).toBeUndefined();
+  expect(personOf("31991110009", "Caio")).toBe(twin);
+});
+
 it("takes nobody for a customer whose number a colleague has changed to his own, until it has stood there long enough", () => {
   const people = system.records(PersonSchema);
   const { id, ...person } = people.create({ name: "Rita Prado", contacts: [{ id: "c", phone: "31991110009" }] });
