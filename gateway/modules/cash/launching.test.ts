@@ -2331,6 +2331,21 @@ it("a loan that is paid off early for less leaves no instalment open, and some g
   expect([await launched(bank, -9875.5, "SIM"), loan(), boards(), bank.balance()]).toEqual(["done", 0, 10, -9875_50]);
 });
 
+it("the company's own cheque is cleared weeks after it was given, and is no second expense", async () => {
+  const bank = makeBank();
+  const [entered, open] = [
+    owe("pag", "Resinas Ipê", 451.7),
+    owe("pag", "Colas Jatobá", 616.3, { vencimento: startOf(ago(33)) }),
+  ];
+  const payment = { id: newId(), tipoPagamento: "CHEQUE", situacao: "LANCADO" as const, caixaId: bank.caixaId };
+  bookPayment(ana, entered, { ...payment, dataHora: `${ago(28)}T15:00:00Z` });
+  await bank.says([2, -451.7, "CHEQUE COMPENSADO 000123"], [1, -616.3, "CH COMPENSADO 000124"]);
+  expect(await launched(bank, -451.7)).toMatch(/451,70 já estão em .*Resinas Ipê/);
+  expect(await launched(bank, -616.3)).toMatch(/616,30 faltam em .*Colas Jatobá/);
+  expect([await launched(bank, -451.7, "SIM"), await launched(bank, -616.3, "SIM")]).toEqual(["done", "done"]);
+  expect([isPaid(open), bank.balance()]).toEqual([true, -1068_00]);
+});
+
 it("what a supplier has got twice is his debt, and his bill stays paid when he sends it back", async () => {
   const bank = makeBank();
   const known = moneyFaults(ana);

@@ -1,19 +1,26 @@
-/** Cheques of customers: the till takes them, the bank gets several at once, and some come back. */
+/** Cheques: the till takes those of customers, the bank gets several at once, and some come back. The company's own are cleared weeks later. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { around, balanceOf } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
 import { withoutLines } from "../shared/statementLines.ts";
-import { labelOf, listed, type Recogniser } from "./asked.ts";
-import { bringHere, mayBeHere } from "./booked.ts";
+import { labelOf, listed, paysAll, type Recogniser } from "./asked.ts";
+import { bringHere, mayBeHere, standsFor } from "./booked.ts";
 import { fewestTo } from "./groups.ts";
 import { idOf, openInvoices } from "./invoices.ts";
 import { payWhole } from "./paying.ts";
-import { CHEQUE, SENT_BACK } from "./names.ts";
-import { AGAIN_DAYS, NEAR, WIDE } from "./reach.ts";
+import { billsIn, CHEQUE, SENT_BACK } from "./names.ts";
+import { AGAIN_DAYS, NEAR } from "./reach.ts";
+
+/** Cheques are dated so many days ahead at most. */
+const DATED_AHEAD = 120;
+
+/** Whether the line is a cheque's money, and not what came back or what cheques cost. */
+const isCheque = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
+  CHEQUE.test(fold(descricao)) && !SENT_BACK.test(fold(descricao)) && !billsIn(descricao).length;
 
 /** What customers have paid by cheque into another account than the line's, such as the till's. */
 const takenElsewhere = (
@@ -25,7 +32,7 @@ const takenElsewhere = (
     .records(MovimentoCaixaSchema)
     .list({
       match: { ...match, tipoPagamento: "CHEQUE", source: ["TITULO", "PEDIDO"] },
-      conditions: around([data], WIDE.movement, 1),
+      conditions: around([data], DATED_AHEAD, 1),
       orderBy: [{ fieldName: "createdAt" }],
     })
     .filter((one) => one.caixa !== caixaId && one.valor! > 0 && !one.aReceber && isStanding(one));
@@ -71,16 +78,33 @@ function undeposited(context: Context, line: ExtratoLancamentoJson, currency?: s
   ];
 }
 
-/** Several cheques that were deposited together. One alone is found as what it has paid. */
+/** Customers' cheques that were deposited, one or several together. */
 export const ofCheques: Recogniser = (asked) => {
   const { context, line, account, paid } = asked;
-  const text = fold(line.descricao ?? "");
-  if (!CHEQUE.test(text) || SENT_BACK.test(text)) return undefined;
+  if (!isCheque(line)) return undefined;
   const own = fewestTo(paid, undeposited(context, line, account.tipoMoeda), ({ cents }) => cents);
-  if (own.length < 2 || addCents(own.map(({ cents }) => cents)) !== paid) return undefined;
+  if (!own.length) return undefined;
   return {
-    question: `${asked.money()} são os cheques de ${listed(own.map(({ label }) => label))}.`,
+    question: `${asked.money()} são ${own.length > 1 ? "os cheques" : "o cheque"} de ${listed(own.map(({ label }) => label))}.`,
     about: own.map(({ id }) => id),
     agree: () => asked.match({ movimentoCaixaIds: own.flatMap((one) => one.paid()).map(({ id }) => id!) }),
   };
+};
+
+/** A cheque of the company: entered when it was given, or still owed. */
+export const ofOwnCheques: Recogniser = (asked) => {
+  const { context, line, account, paid } = asked;
+  if (!isCheque(line)) return undefined;
+  const entered = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { valor: line.valor, tipoPagamento: "CHEQUE" },
+      conditions: around([line.data!], DATED_AHEAD, 1),
+      orderBy: [{ fieldName: "createdAt" }],
+    })
+    .filter((one) => isStanding(one) && !one.reversesId && mayBeHere(context, one, account.tipoMoeda));
+  const given = withoutLines(context, entered);
+  if (given.length) return given.map((one) => standsFor(asked, one, one.pessoaNome));
+  const owed = openInvoices(context, line, { tipo: "pag", valorAberto: fromCents(paid) }, [DATED_AHEAD, AGAIN_DAYS]);
+  return owed.flatMap((one) => paysAll(asked, [one]) ?? []);
 };

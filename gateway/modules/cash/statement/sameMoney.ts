@@ -14,7 +14,7 @@ import {
   typedAlready,
   waitingForLine,
 } from "./booked.ts";
-import { ofCheques } from "./cheques.ts";
+import { ofCheques, ofOwnCheques } from "./cheques.ts";
 import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { inOtherCurrency } from "./currencies.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
@@ -104,6 +104,7 @@ const outgoing: Weighed = [
   [0, lessAdvances],
   [1, billWithReturned],
   [1, ownBills],
+  [2, ofOwnCheques],
   [2, paidOff],
   [2, ofReturn],
   [2, ofNicknamed],
