@@ -698,6 +698,8 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
     .list({ match: { "produtos[*].cfop": "1917" } });
   const left = await ask("shop", "POST", "/nfe-entrada/itens-para-devolver", { ids: [lent[0]!.id] });
   expect(left).toMatchObject({ itens: [{ quantidadeDevolver: 7 }] });
+  // Three were billed, and are the shop's own by now.
+  expect(await outcome(giveBack("1917", 8))).toContain("restam 7 UN para devolver");
   expect(await giveBack("1917", 4)).toEqual(["5918", 6, "DEVOLUÇÃO DE CONSIGNAÇÃO"]);
   // A frame that was billed, and is faulty.
   expect(await giveBack("1114", 1)).toEqual(["5202", 5, "DEVOLUÇÃO DE COMPRA"]);

@@ -446,14 +446,17 @@ export function makeReturn(
     const items = sources.flatMap((note) => {
       const returns = returnsOf(context, note);
       const left = leftOf(context, note, returns);
+      // What was billed of goods on consignment is nobody else's any more: it goes back with the note that has billed it.
+      const lent = leftToOwner(context, note);
       const returned = returns.flatMap(({ produtos = [] }) => produtos);
       const items = sameGoods(context, note).flatMap(({ produtos = [] }) => produtos);
       return (note.produtos ?? []).flatMap((source) => {
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
         const most = left.get(source.id!)! * unitsEach(source, wanted.un);
-        if (Number(wanted.quantidadeDevolver) > round(most, 4))
-          throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
+        const own = Math.min(most, lent.get(source.id!)! * unitsEach(source, wanted.un));
+        if (Number(wanted.quantidadeDevolver) > round(own, 4))
+          throw invalid(tooMuch(source, own, wanted.un || source.un), "itensADevolver");
         const isLast = round(most - Number(wanted.quantidadeDevolver), 3) <= 0;
         const twins = new Set(twinsOf(source, items).map(({ id }) => id));
         const before = returned.filter(({ referenciaId }) => twins.has(referenciaId));
