@@ -2346,6 +2346,19 @@ it("the company's own cheque is cleared weeks after it was given, and is no seco
   expect([isPaid(open), bank.balance()]).toEqual([true, -1068_00]);
 });
 
+it("a customer's cheque that bounced at the supplier who had got it is owed again, and the supplier is paid once", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  const inTill = balanceOf(ana, till);
+  const [debt, bill] = [owe("rec", "Ceramista Lobo", 453.8), owe("pag", "Serraria Angico", 453.8)];
+  const payment = { tipoPagamento: "CHEQUE", situacao: "LANCADO" as const, dataHora: `${ago(12)}T15:00:00Z` };
+  for (const id of [debt, bill]) bookPayment(ana, id, { ...payment, id: newId() });
+  await bank.says([1, -453.8, "PIX ENVIADO SERRARIA ANGICO"]);
+  expect(await launched(bank, -453.8)).toMatch(/Serraria Angico recebeu o cheque de Ceramista Lobo/);
+  expect([await launched(bank, -453.8, "SIM"), isPaid(debt), isPaid(bill)]).toEqual(["done", false, true]);
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, -453_80]);
+});
+
 it("what a supplier has got twice is his debt, and his bill stays paid when he sends it back", async () => {
   const bank = makeBank();
   const known = moneyFaults(ana);

@@ -41,6 +41,19 @@ const takenElsewhere = (
 export const depositedFromTill = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
   takenElsewhere(context, line, { valor: -line.valor! });
 
+/** As much as the line's money that was paid from a till with a cheque, such as a customer's that was passed on. */
+export const passedOn = (
+  context: Context,
+  { caixaId, valor, data = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { valor, tipoPagamento: "CHEQUE", source: "TITULO" },
+      conditions: around([data], DATED_AHEAD, 1),
+    })
+    .filter((one) => one.caixa !== caixaId && !one.reversesId && isStanding(one));
+
 interface Cheque {
   id: string;
   cents: Cents;

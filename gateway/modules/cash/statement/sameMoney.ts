@@ -38,6 +38,7 @@ import {
   paidAhead,
   paidByTwo,
   paidTwice,
+  passedOnInVain,
   theOtherWay,
   thereAndBack,
 } from "./wentBack.ts";
@@ -111,6 +112,7 @@ const outgoing: Weighed = [
   [2, cashByBank],
   [8, cashGoesBack],
   [8, ofLetter],
+  [9, passedOnInVain],
   [20, besideCash],
   [25, otherBills],
   [HARDLY, billPaidTwice],

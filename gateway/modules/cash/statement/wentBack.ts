@@ -28,7 +28,7 @@ import { isStanding } from "../shared/movements.ts";
 import { isUncounted, neverThere } from "../shared/seen.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { bringHere } from "./booked.ts";
-import { depositedFromTill } from "./cheques.ts";
+import { depositedFromTill, passedOn } from "./cheques.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
@@ -203,6 +203,19 @@ function sendBack(context: Context, line: ExtratoLancamentoJson, payment: Movime
   const here = back.caixa === line.caixaId ? back : bringHere(context, line, back, { turnoId: back.turnoId });
   match(context, ...came, { lancamentoId: line.id, movimentoCaixaId: here.id });
 }
+
+/** Whom the line pays had got a customer's cheque for his bill: if it bounced, the customer owes that again, and the bill stays paid. */
+export const passedOnInVain: Recogniser = ({ context, line, told }) => {
+  const [given] = ofSender(context, told, passedOn(context, line), ({ pessoaNome }) => pessoaNome);
+  if (!given) return undefined;
+  return depositedFromTill(context, line).map((payment) => ({
+    question:
+      `${given.pessoaNome} recebeu o cheque de ${payment.pessoaNome || payment.descricao} em ${onDay(given.createdAt)}.` +
+      " O cheque voltou, e este dinheiro vai no lugar dele: a conta do cliente fica de novo em aberto.",
+    about: [payment.id],
+    agree: () => sendBack(context, line, payment),
+  }));
+};
 
 /** The balance of a letter that goes back to its holder. */
 export const ofLetter: Recogniser = (asked) => {
