@@ -670,6 +670,24 @@ it("names whoever else has paid, before money goes back to the buyer", async () 
   expect(refund.avisos).toEqual([expect.stringContaining("Seguradora Vale pagou a conta")]);
 });
 
+it("takes off a health plan's bill only what it owes for the goods, and gives the buyer the rest back", async () => {
+  const plan = ana.records(PersonSchema).create({ name: "Saúde Vale" });
+  const sales = [1, 2].map(() => sell(2, 50, { payments: [cash(30), credit(70)] }));
+  const [first = "", second = ""] = await Promise.all(sales);
+  for (const title of [first, second].flatMap(openTitles)) {
+    const contas = { ...title, pessoaId: plan.id, pessoaNome: plan.name };
+    await ask("PUT", `/contas/${title.id}`, { id: title.id, contas });
+  }
+  const bill = await join(first, second);
+  const open = () => titles(ana).get(bill).valorAberto;
+  const half = await back(first, 1, "cash");
+  expect([half.money, open()]).toEqual([0, 90]);
+  const rest = await back(first, 1, "cash");
+  expect([rest.money, open()]).toEqual([30, 70]);
+  await cancel(rest.id);
+  expect([open(), moneyFaults(ana)]).toEqual([90, []]);
+});
+
 it("who is late with another bill is told so before money goes back", async () => {
   const pedidoId = await sell(1, 150, { payments: [cash(150)] });
   const pessoaId = order(pedidoId).pessoa!.id;

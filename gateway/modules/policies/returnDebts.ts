@@ -10,7 +10,7 @@ import { orders, storeOrder } from "../orders/shared/orders.ts";
 import { withFittingPlan } from "../orders/shared/plannedPayments.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { lowerPayable, raisePayable } from "../titles/shared/titles.ts";
-import { debtsFor, openOf, refundFor, refundedBy, returns, reductionsBy } from "./shared/returns.ts";
+import { debtsFor, openOf, reducible, reductionsBy, refundFor, refundedBy, returns } from "./shared/returns.ts";
 
 /** Takes an amount off what an open sale asks for itself; a negative one brings it back. Answers the stored return. */
 function lowerSale(context: Context, order: PedidoJson, record: DevolucaoJson, amount: Cents): DevolucaoJson {
@@ -52,11 +52,8 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
   const debts = debtsFor(context, order);
   const known = debts.flatMap(({ pagamentos = [] }) => pagamentos);
   let number = known.filter(({ id = "" }: PagamentoJson) => id.startsWith(prefix)).length;
-  const open = debts
-    .filter(({ situacao }) => situacao === "PENDENTE")
-    .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""));
-  return open.flatMap((title) => {
-    const amount = Math.min(left, toCents(title.valorAberto));
+  return reducible(context, order).flatMap(({ title, cents }) => {
+    const amount = Math.min(left, cents);
     if (amount <= 0) return [];
     left -= amount;
     const reason = `Devolução nº ${record.numero}`;

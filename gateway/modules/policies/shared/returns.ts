@@ -35,7 +35,7 @@ import { parentOf } from "../../products/shared/prices.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { broughtWith } from "../../titles/shared/brought.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
-import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
+import { isBooked, paidInReais, principalLeft } from "../../titles/shared/debt.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";
 
@@ -109,13 +109,16 @@ export interface Refund {
   cash: Cents;
 }
 
-/** The customer's titles for the sale, with those that its notes have added and all that took their place. */
+/** The customer's titles for the sale, with those that its notes have added. */
+const ownDebts = (context: Context, order: PedidoJson): ContasJson[] => [
+  ...debtsOfSale(context, order),
+  ...titlesOf(context, "NFE", order.id!),
+  ...broughtWith(context, order),
+];
+
+/** They, and all that took their place. */
 export const debtsFor = (context: Context, order: PedidoJson): ContasJson[] =>
-  withSuccessors(context, [
-    ...debtsOfSale(context, order),
-    ...titlesOf(context, "NFE", order.id!),
-    ...broughtWith(context, order),
-  ]);
+  withSuccessors(context, ownDebts(context, order));
 
 /** What the sale itself still asks for. */
 export const openOf = (order: PedidoJson): Cents => (order.situacao === "PENDENTE" ? openCents(order) : 0);
@@ -132,20 +135,45 @@ export const reductionsBy = (
       .map((payment) => ({ title, payment })),
   );
 
+const worthOf = ({ title, payment }: { title: ContasJson; payment: PagamentoJson }): number =>
+  paidInReais(title, { ...payment, valor: payment.valorDesconto });
+
 /** What a finished return has given the customer so far: off his debts, in money, and as a letter. */
 export function refundedBy(
   context: Context,
   order: PedidoJson,
   { id = "", valorAbatido, valorDinheiro, cartaCreditoId }: DevolucaoJson,
 ): { debts: Cents; money: Cents; letter: Cents } {
-  const lowered = reductionsBy(context, order, id).map(({ title, payment }) =>
-    paidInReais(title, { ...payment, valor: payment.valorDesconto }),
-  );
   return {
-    debts: toCents(sum([...lowered, valorAbatido])),
+    debts: toCents(sum([...reductionsBy(context, order, id).map(worthOf), valorAbatido])),
     money: toCents(valorDinheiro),
     letter: cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0,
   };
+}
+
+/**
+ * How much returns can still take off each open title, the earliest due first. Of a debt that was joined with others, all that is open counts. If
+ * somebody else pays the joined one, such as an employer or a health plan, only the sale's own part does.
+ */
+export function reducible(context: Context, order: PedidoJson): { title: ContasJson; cents: Cents }[] {
+  const own = ownDebts(context, order);
+  const ids = new Set(own.map(({ id }) => id));
+  const isOthersBill = ({ id, pessoaId = "" }: ContasJson) => !ids.has(id) && pessoaId !== (order.pessoa?.id ?? "");
+  const taken = finishedReturnsOf(context, order.id!)
+    .flatMap(({ id = "" }) => reductionsBy(context, order, id))
+    .filter(({ title }) => isOthersBill(title));
+  const joined = own.filter(({ baixadoSistema }) => baixadoSistema);
+  let part = joined.reduce((cents, title) => cents + principalLeft(title), 0) - toCents(sum(taken.map(worthOf)));
+  return withSuccessors(context, own)
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""))
+    .map((title) => {
+      const open = toCents(title.valorAberto);
+      if (!isOthersBill(title)) return { title, cents: open };
+      const cents = Math.max(0, Math.min(open, part));
+      part -= cents;
+      return { title, cents };
+    });
 }
 
 /** Letters that the customer has because of the sale's notes, which only notes change. */
@@ -194,10 +222,7 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   // What he had got before he contested his payment stays given.
   const before = contested && own ? own.debts + own.money + own.letter : 0;
   const most = Math.max(0, Math.min(value, Math.max(all - back, before)));
-  // Of a debt that was joined with others, all that is open counts.
-  const open = debtsFor(context, order)
-    .filter(({ situacao }) => situacao === "PENDENTE")
-    .reduce((cents, { valorAberto }) => cents + toCents(valorAberto), openOf(order));
+  const open = reducible(context, order).reduce((total, { cents }) => total + cents, openOf(order));
   const lowered = own?.debts ?? 0;
   const owed = Math.min(most, open + lowered);
   const whole = most - owed;
