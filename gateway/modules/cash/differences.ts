@@ -4,7 +4,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
-import { differencesInMoney, modalityText } from "../../../src/modules/cash/shared/counting.ts";
+import { differencesInMoney, isLeftToBank, modalityText } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { between } from "../../core/filter.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
@@ -125,7 +125,11 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
   // Slips of sales on credit are no money: whether they were counted or not, the customers owe as much.
   const slips = addCents((apuracoes ?? []).map((one) => (one.modalidade === "DUPLICATA" ? toCents(one.diferenca) : 0)));
-  const cents = toCents(diferenca) - slips + pixShown(context, closing);
+  const shown = pixShown(context, closing);
+  const all = toCents(diferenca) - slips + shown;
+  // Nobody has looked for Pix that the count doesn't name: the bank tells whether the rest of it came, if it wasn't cash.
+  const unseen = Math.max(0, toCents(apuracoes?.find(isLeftToBank)?.apurado) - shown);
+  const cents = all < 0 ? Math.min(0, all + unseen) : all;
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
     [
@@ -145,9 +149,9 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
       : paidWithOther(context, closing);
   const small = Math.max(COINS, Math.min(OF_TAKINGS * toCents(closing.apurado), WRONG_CHANGE - 1));
   const isSmall = amounts.every(([amount]) => toCents(amount) <= small);
-  const all = isSmall ? addedUp(context, closing, cents) : undefined;
-  const together = all
-    ? `Em quatro semanas ${cents < 0 ? "faltaram" : "sobraram"} ${formataDinheiro(fromCents(all))}, aos poucos. `
+  const ofWeeks = isSmall ? addedUp(context, closing, cents) : undefined;
+  const together = ofWeeks
+    ? `Em quatro semanas ${cents < 0 ? "faltaram" : "sobraram"} ${formataDinheiro(fromCents(ofWeeks))}, aos poucos. `
     : "";
   const body = `${calm}${together}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
   // Whoever has counted it herself has just seen it, unless somebody else has typed her code.
@@ -156,7 +160,7 @@ export function tellDifference(context: Context, closing: FechamentoCaixaJson): 
   const readers = audienceOf(context, events.get(uneven)!).flatMap(({ id: reader = "" }) =>
     reader === counter ? [] : reader,
   );
-  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !all }, readers);
+  notify(context, { event: uneven, title, body, actionUrl: addressOf(id), isQuiet: isSmall && !ofWeeks }, readers);
 }
 
 /** A bill that somebody else has entered as paid from the drawer may have been paid from his purse, and whoever counts knew of it. */

@@ -158,6 +158,16 @@ it("none of the owner's Pix either, where she takes back one of the day before, 
   expect([shop.inSales("PIX"), shop.inSafe()]).toEqual([269, 99]);
 });
 
+it("no Pix that nobody has looked for, but the cash beside it", async () => {
+  const shop = makeShop("unseen");
+  for (const cash of [300, 240]) {
+    shop.sell("lia", 300);
+    shop.sell("lia", 415, "PIX");
+    await shop.accept(await shop.count("lia", cash), "safe");
+  }
+  expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltam R$ 60,00"]);
+});
+
 it("no change that had stayed, where as much was typed as Pix and the owner has sold on credit", async () => {
   const shop = makeShop("stayed");
   shop.sell("lia", 36);
