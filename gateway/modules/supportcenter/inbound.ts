@@ -12,7 +12,7 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
-import { isThanks } from "../../../src/modules/supportcenter/shared/replyWords.ts";
+import { isThanks, wordsIn } from "../../../src/modules/supportcenter/shared/replyWords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
@@ -365,6 +365,16 @@ function withClaim(
   return addLine(context, item, `Quem escreve usa ${address}, ${why}`);
 }
 
+/** Whether "Ok" or "👍" answers an operator's question, such as whether a repair may be done: the case may have ended for want of an answer. */
+function agrees(context: Context, { id }: CaseJson, content = ""): boolean {
+  const last = messagesOf(context).first({
+    match: { caseId: id, authorType: ["CASE_AUTHOR_TYPE_OPERATOR", "CASE_AUTHOR_TYPE_VISITOR"] },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
+  const isAsked = last?.authorType === "CASE_AUTHOR_TYPE_OPERATOR" && Boolean(last.content?.includes("?"));
+  return isAsked && wordsIn(content)[0] !== "nao";
+}
+
 export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {
   const { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId } = letter;
   const { item: chosen, writerId = visitor.id! } = letter;
@@ -375,7 +385,8 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   const isNew = !found;
   const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
   // Neither an out-of-office reply nor a "thank you" reopens a finished case: its goodbye would go out again after each.
-  const isBack = isOver && !isByItself && (files.length > 0 || !isThanks(content ?? ""));
+  const isBack =
+    isOver && !isByItself && (files.length > 0 || !isThanks(content ?? "") || agrees(context, found, content));
   const suspectReason =
     isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
   const opened = isNew

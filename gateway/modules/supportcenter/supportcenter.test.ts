@@ -744,6 +744,13 @@ it("leaves a case resolved when its customer says thanks, and still takes her gr
   expect(rita("Muito bom, nota 4!").case).toMatchObject({ csatRating: 4, status: "CASE_STATUS_RESOLVED" });
   expect(rita("Obrigada").case).toMatchObject({ status: "CASE_STATUS_RESOLVED" });
   expect(rita("Boa tarde").case).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
+  await send(camila, id, "O conserto fica em R$ 480. Podemos fazer?");
+  await act(camila, id, "resolve");
+  expect(rita("Não, obrigada").case).toMatchObject({ status: "CASE_STATUS_RESOLVED" });
+  await act(camila, id, "reopen");
+  await send(camila, id, "E só a limpeza, por R$ 80?");
+  await act(camila, id, "resolve");
+  expect(rita("👍").case).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
 });
 
 it("leaves a case resolved when the customer's mailbox answers the goodbye by itself", async () => {
