@@ -63,10 +63,10 @@ export function tellLateOrders(context: Context): void {
   if (!found.length) return;
   notify(context, {
     event: late,
-    title: `${countText(found.length, "pedido de compra não chegou", "pedidos de compra não chegaram")}`,
+    title: `${countText(found.length, "pedido de compra sem entrega", "pedidos de compra sem entrega")}`,
     body: [
       ...found.map(lineOf),
-      "A sugestão de compras conta com eles. Fale com o fornecedor, ou cancele o que não vem mais.",
+      "A sugestão de compras conta com eles. Fale com o fornecedor, ou cancele o que já veio sem o pedido ou não vem mais.",
     ].join("\n"),
     actionUrl: found.length === 1 ? `/pedidos-compra?id=${found[0]!.id}` : "/pedidos-compra",
   });
