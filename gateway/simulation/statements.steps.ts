@@ -158,11 +158,7 @@ const kinds: ((choice: Choice, town: Town) => News)[] = [
       async amount() {
         const bill = { tipo: "pag", descricao: `Salário ${name}`, valor: 50, vencimento: new Date().toISOString() };
         const { id: pessoaId } = staff[name];
-        // It may come near the commissions that stand beside it, and is none of them.
-        await town.call("Ana", "POST", "/contas", {
-          contas: { ...bill, pessoaId, pessoaNome: name },
-          mesmaDivida: false,
-        });
+        await town.call("Ana", "POST", "/contas", { contas: { ...bill, pessoaId, pessoaNome: name } });
         return -sum(await openTitles(town, { tipo: "pag", pessoaId }));
       },
       note(_, amount) {

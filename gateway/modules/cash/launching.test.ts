@@ -99,17 +99,34 @@ it("a deposit that was launched before its sale was entered counts once, with th
 
 it("money of somebody whom the company has only paid is proposed as less of that cost, and no sale", async () => {
   const bank = makeBank();
-  const costs = { planoContaId: ana.records(PlanoContaSchema).create({ nome: "Tábuas", tipo: "D" }).id };
-  await bank.says([9, -802, "PIX ENVIADO SERRARIA JACARANDA"], [9, 61, "PIX RECEBIDO LIA MORETTI"]);
+  const [costs, wages] = ["Tábuas", "Salários"].map((nome) => ({
+    planoContaId: ana.records(PlanoContaSchema).create({ nome, tipo: "D" }).id,
+    planoContaNome: nome,
+  }));
+  await bank.says(
+    [9, -802, "PIX ENVIADO SERRARIA JACARANDA"],
+    [9, 61, "PIX RECEBIDO LIA MORETTI"],
+    [9, -1903, "PIX ENVIADO NEI BATISTA"],
+  );
   for (const { id: lancamentoId, valor = 0 } of await bank.lines("PENDENTE"))
-    await bank.call("lancar", { lancamentoId, descricao: "Extrato", ...(valor < 0 && costs) });
-  await bank.says([2, 120, "PIX RECEBIDO SERRARIA JACARANDA"], [2, 62, "PIX RECEBIDO LIA MORETTI"]);
+    await bank.call("lancar", {
+      ...{ lancamentoId, descricao: "Extrato" },
+      ...(valor === -802 ? costs : valor < 0 && wages),
+    });
+  await bank.says(
+    [2, 120, "PIX RECEBIDO SERRARIA JACARANDA"],
+    [2, 62, "PIX RECEBIDO LIA MORETTI"],
+    [2, 63, "PIX RECEBIDO NEI BATISTA"],
+  );
   const isCost = async (amount: number) => {
     const { id: lancamentoId } = (await bank.lines("PENDENTE")).find(({ valor }) => valor === amount)!;
     const { planoContaId } = await bank.call<ConferirResponseJson>("conferir", { lancamentoId });
-    return planoContaId === costs.planoContaId;
+    return planoContaId === costs!.planoContaId;
   };
   expect([await isCost(120), await isCost(62)]).toEqual([true, false]);
+  // A colleague buys here, and gives nothing of his wage back.
+  const nei = (await bank.lines("PENDENTE")).find(({ valor }) => valor === 63)!;
+  expect((await bank.call<ConferirResponseJson>("conferir", { lancamentoId: nei.id })).planoContaId).toBeFalsy();
 });
 
 it("money that went from one account of the company to another is neither expense nor income", async () => {

@@ -236,10 +236,10 @@ it("takes what comes back from whoever had sold it", async () => {
 
 it("asks whether a representative's own bill is for the commissions that her sales have made payables of", async () => {
   await pay("a", 421.7);
-  const bill = (valor: number) =>
+  const bill = (valor: number, descricao = "NFS-e 45") =>
     outcome(
       shop.call(ana, "POST", "/contas", {
-        contas: { pessoaId: "silvia", valor, descricao: "NFS-e 45", vencimento: new Date().toISOString() },
+        contas: { pessoaId: "silvia", valor, descricao, vencimento: new Date().toISOString() },
         tipo: "pag",
       }),
     );
@@ -247,7 +247,7 @@ it("asks whether a representative's own bill is for the commissions that her sal
   for (const { id } of titles(ana).list({ match: { tipo: "pag" } })) bookPayment(ana, id!, { id: `paid ${id}` });
   // Of a return since she knows nothing.
   expect(await bill(13.5)).toContain("todas já pagas");
-  expect(await bill(150)).toBe("done");
+  expect([await bill(150), await bill(12.65, "Salário de março")]).toEqual(["done", "done"]);
 });
 
 it("a workshop's sales stand in the reports, cash without its change", async () => {

@@ -31,6 +31,7 @@ import { oweReturned, returnedOff } from "../nfe/shared/supplierCredits.ts";
 import { commissionsBilled } from "../orders/shared/commissions.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { isWage } from "./shared/advances.ts";
 import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { isSetOff, takeBackSetOff } from "./shared/owedBack.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
@@ -158,7 +159,7 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { ti
       title: known,
       text: `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}.`,
     };
-  const commissions = tipo === "pag" && !isRecurring(title) ? commissionsBilled(context, title) : [];
+  const commissions = tipo === "pag" && !isRecurring(title) && !isWage(title) ? commissionsBilled(context, title) : [];
   const [first] = commissions;
   if (!first) return {};
   const [from, until] = [first, commissions.at(-1)!].map(({ createdAt }) => dayText(dayOf(createdAt!)));

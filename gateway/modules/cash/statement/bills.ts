@@ -12,7 +12,7 @@ import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { type Advance, paidBefore } from "../../titles/shared/advances.ts";
+import { type Advance, paidBefore, WAGES } from "../../titles/shared/advances.ts";
 import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
@@ -55,7 +55,7 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isBounced, isNamedIn, namesNobody, WAGES } from "./names.ts";
+import { isBounced, isNamedIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { maybeIn } from "./people.ts";
 import { AGAIN_DAYS } from "./reach.ts";

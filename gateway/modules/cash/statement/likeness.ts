@@ -6,12 +6,13 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { addCents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
+import { WAGES } from "../../titles/shared/advances.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isBoleto } from "../shared/statementLines.ts";
 import { usualPlaces } from "../shared/usualPlaces.ts";
 import type { Asked } from "./asked.ts";
 import { idOf, type Invoice, owedIn } from "./invoices.ts";
-import { billsIn, isNoBill, namesNobody, PAYS_BILLS, WAGES } from "./names.ts";
+import { billsIn, isNoBill, namesNobody, PAYS_BILLS } from "./names.ts";
 import { knownIn, usuallyFor } from "./people.ts";
 import { AGAIN_DAYS, dayNumber } from "./reach.ts";
 

@@ -1,5 +1,6 @@
 /** Who is named in the text of a bank line. */
 import { fold } from "../../../core/filter.ts";
+import { WAGES } from "../../titles/shared/advances.ts";
 import { isBoleto } from "../shared/statementLines.ts";
 
 const split = new Map<string, readonly string[]>();
@@ -210,9 +211,6 @@ export const paysCard = (text = ""): boolean =>
   /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/.test(
     fold(text),
   );
-
-/** Everybody's wages, as people call them and banks. */
-export const WAGES = /\b(salari|ordenado|folha|proventos|funcionarios|equipe|pessoal\b|ferias|rescis|decimo)/;
 
 /** What companies pay each month, in the words of people and banks. A word may stand for several. */
 const BILLS: readonly RegExp[] = [

@@ -10,6 +10,7 @@ import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { isWage } from "../../titles/shared/advances.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
@@ -113,7 +114,7 @@ export function usuallyFor(
 
 /**
  * For money of somebody whom the company has only paid so far, what it had paid him for: a supplier's refund lowers that cost, and what an owner
- * gives back is no sale.
+ * gives back is no sale. Colleagues keep their wages, and buy here.
  */
 export function paidBackFor(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const { caixaId, valor = 0, data = "", descricao = "" } = line;
@@ -129,7 +130,7 @@ export function paidBackFor(context: Context, line: ExtratoLancamentoJson): Movi
   return theirs
     .flatMap(movementsOfLine)
     .map((id) => context.records(MovimentoCaixaSchema).find(id))
-    .find((one) => one?.planoContaId);
+    .find((one) => one?.planoContaId && !isWage(one));
 }
 
 /** The different amounts of these lines, as many as are looked up at a time: a large company has thousands a day. */

@@ -113,6 +113,15 @@ export function isCalledAdvance({ descricao }: Named, { pessoaNome }: ContasJson
   return ADVANCE.test(words.filter((word, place) => !isOfName(word, place)).join(" "));
 }
 
+/** Everybody's wages, as people call them and banks. */
+export const WAGES = /\b(salari|ordenado|folha|proventos|funcionarios|equipe|pessoal\b|ferias|rescis|decimo)/;
+/** Whether it is somebody's wage, by its words or its account of the chart. */
+export const isWage = ({
+  descricao = "",
+  planoContaNome = "",
+}: Pick<ContasJson, "descricao" | "planoContaNome">): boolean =>
+  [descricao, planoContaNome].some((text) => WAGES.test(fold(text)));
+
 /** The 13th salary and holidays are owed beside the wage. */
 const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/];
 const besideWage = (text = ""): string => BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");

@@ -264,18 +264,28 @@ it("asks the office about what a cashier has given back to a colleague already, 
   const [pessoaNome, pessoaId] = ["Rosa Dias", ana.records(PersonSchema).create({ name: "Rosa Dias" }).id];
   shop.sell("lia", 200);
   await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 46.9, motivo: "Café que a Rosa comprou" });
-  const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "coffee" }, [
-    { key: "1", descricao: "Café do escritório", valor: 46.9, pessoaId, pessoaNome },
-  ]);
-  const pay = (withdrawnBefore?: boolean) =>
+  const bill = () =>
+    makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao: "Café do escritório", valor: 46.9, pessoaId, pessoaNome },
+    ])[0]!.id;
+  const pay = (id: string | undefined, withdrawnBefore?: boolean) =>
     call<AddPagamentoResponseJson>(ana, "POST", "/contas/add-pagamento", {
-      id: bill!.id,
+      id,
       pagamento: { formaPagamentoId, caixaId: shop.safe, valor: 46.9 },
       withdrawnBefore,
     });
-  expect(await outcome(pay())).toMatch(/46,90 saíram do caixa/);
-  expect((await pay(true)).pagamento).toMatchObject({ tipoPagamento: "DINHEIRO" });
+  const coffee = bill();
+  expect(await outcome(pay(coffee))).toMatch(/46,90 saíram do caixa/);
+  expect((await pay(coffee, true)).pagamento).toMatchObject({ tipoPagamento: "DINHEIRO" });
   expect([shop.inSafe(), shop.inSales(), shop.mustHold(), moneyFaults(ana)]).toEqual([0, 153.1, 153.1, []]);
+  // Who gets as much each time, now in cash and now by Pix, is no news.
+  const withdraw = () => call(lia, "POST", "/fechamento-caixa/sangria", { valor: 46.9, motivo: "Rosa" });
+  await withdraw();
+  await pay(bill(), false);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
+  await withdraw();
+  expect(await outcome(pay(bill()))).toBe("done");
+  vi.useRealTimers();
 });
 
 it("takes nothing off the bills of a supplier in whose name there is such a word", async () => {

@@ -134,22 +134,26 @@ const replacedAt = (context: Context, dataHora?: string): MovimentoCaixaJson | u
     .list({ match: { source: [...SOURCES], createdAt: dataHora } })
     .find((one) => one.reversesId && Number(one.valor) > 0);
 
-/** Whoever takes out the same sum for the same thing each day, and has paid such a bill beside it on an earlier day, isn't asked each time. */
-function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaixaJson[]): MovimentoCaixaJson[] {
-  const { tipo, pessoaId, valor } = title;
-  if (!taken.length || !pessoaId) return taken;
-  const paid = titles(context)
+/** When bills to him of just as much were paid on earlier days, in cash or otherwise. */
+function paidAsMuch(context: Context, { tipo, pessoaId, valor }: ContasJson, inCash: boolean): string[] {
+  if (!pessoaId) return [];
+  return titles(context)
     .list({ match: { tipo, pessoaId, valor }, limit: 0 })
     .flatMap(({ pagamentos = [] }) => pagamentos)
     .filter(
       ({ situacao, tipoPagamento, dataHora = "" }) =>
         situacao !== "CANCELADO" &&
-        tipoPagamento === "DINHEIRO" &&
+        (tipoPagamento === "DINHEIRO") === inCash &&
         dataHora >= sinceDays(DAYS) &&
-        dayOf(dataHora) < today() &&
-        !replacedAt(context, dataHora),
+        dayOf(dataHora) < today(),
     )
     .map(({ dataHora = "" }) => dataHora);
+}
+
+/** Whoever takes out the same sum for the same thing each day, and has paid such a bill beside it on an earlier day, isn't asked each time. */
+function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  if (!taken.length) return taken;
+  const paid = paidAsMuch(context, title, true).filter((at) => !replacedAt(context, at));
   const kindOf = (movement: MovimentoCaixaJson) => `${movement.valor} ${movement.descricao}`;
   const habits = new Set(taken.filter(({ createdAt = "" }) => paid.some((at) => at > createdAt)).map(kindOf));
   return taken.filter((movement) => isFor(movement, title) || !habits.has(kindOf(movement)));
@@ -170,10 +174,11 @@ function withdrawalFor(
   const isUnnamed = isUnnamedIn(context);
   const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents, gone));
   const equal = taken.filter(isJust(cents));
-  // A cashier has given back what a colleague had spent, and the office sends him as much the same evening.
+  // A cashier has given back what a colleague had spent, and the office sends him as much the same evening. A cleaner gets as much each time.
   if (!isCash(context, payment)) {
     const isHis = (movement: MovimentoCaixaJson) => isFor(movement, title) && !isCalledAdvance(movement, title);
-    return equal.findLast((movement) => movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement));
+    const his = equal.findLast((movement) => movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement));
+    return his && !paidAsMuch(context, title, false).length ? his : undefined;
   }
   // What owners take home from the till each evening is no such sum.
   const isLarger = (movement: MovimentoCaixaJson) =>
