@@ -7,15 +7,17 @@ import {
   type QuotationJson,
 } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { compareProposals, isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
-import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { stockedAs, vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { createPurchaseOrder } from "./shared/orders.ts";
+import { createPurchaseOrder, orderLabel, purchaseOrders } from "./shared/orders.ts";
 import { changeQuotation, proposalOf } from "./proposals.ts";
 import { quotationLabel, quotations, standingOrders } from "./shared/quotations.ts";
 
@@ -180,7 +182,30 @@ beforeRestoring(PurchaseOrderSchema, (context, { id, status, quotationId = "" })
     );
 });
 
-rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
+/** Two people may ask for prices of the same goods, or one of them orders while the other still compares: both would buy what is missing once. */
+function demandNotOrdered(context: Context, { id, createdAt, items = [] }: QuotationJson, wins: readonly Win[]): void {
+  const wanted = new Set(wins.flatMap(({ itemIds }) => itemIds));
+  const goods = new Set(items.filter((item) => wanted.has(item.id!)).map(stockedAs));
+  const found = purchaseOrders(context)
+    .list({ conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }], limit: 0 })
+    .filter(({ quotationId, status }) => quotationId !== id && status !== "PURCHASE_ORDER_STATUS_CANCELED")
+    .flatMap((order) =>
+      (order.items ?? [])
+        .filter((item) => goods.has(stockedAs(item)))
+        .map(
+          ({ quantity = 0, unit, productName }) =>
+            `${quantityText(quantity)} ${unit} de ${productName} (${[orderLabel(order).toLowerCase(), order.vendorName].filter(Boolean).join(", ")})`,
+        ),
+    );
+  if (found.length)
+    throw new Refusal(
+      409,
+      "JA_PEDIDO",
+      `Desde que esta cotação começou, já foi pedido: ${someOf(found)}. Comprar também por esta cotação?`,
+    );
+}
+
+rule(method.generatePurchaseOrder, ({ id, proposalId, besideOthers }, context) => {
   let made: GeneratedPurchaseOrderJson[] = [];
   const quotation = changeQuotation(context, id, (stored) => {
     if (stored.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(stored)} foi cancelada.`);
@@ -198,6 +223,7 @@ rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
     const missing = wins.filter(({ proposal }) => !standing.some(({ vendorId }) => vendorId === proposal.vendorId));
     // All orders exist already: answer them.
     if (!missing.length && standing.length === stored.generatedOrders?.length) return stored;
+    if (!besideOthers) demandNotOrdered(context, stored, missing);
     made = missing.map((win) => orderOf(context, stored, win));
     const generatedOrders = [...standing, ...made];
     const [{ orderId, orderNumber }] = generatedOrders as [GeneratedPurchaseOrderJson];

@@ -4,6 +4,7 @@
  */
 import type {
   PurchaseOrderJson,
+  PurchaseOrderStatusJson,
   ReceiptItemJson,
   ReceiptJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
@@ -14,6 +15,7 @@ import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isUnsold } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -27,6 +29,7 @@ import {
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
+import { someOf } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
@@ -339,25 +342,51 @@ function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: N
   });
 }
 
+/** Orders in these states to whoever has issued the note, the oldest first. */
+const ordersTo = (context: Context, { pessoa }: NfeJson, status: PurchaseOrderStatusJson[]): PurchaseOrderJson[] =>
+  purchaseOrders(context)
+    .list({ match: { status }, orderBy: [{ fieldName: "number" }], limit: 0 })
+    .filter(({ vendorId, vendorTaxId }) =>
+      Boolean(
+        pessoa &&
+        ((vendorId && vendorId === pessoa.id) ||
+          (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))),
+      ),
+    );
+
+const GIVEN_UP: PurchaseOrderStatusJson[] = ["PURCHASE_ORDER_STATUS_CANCELED", "PURCHASE_ORDER_STATUS_CLOSED"];
+/** What comes later was hardly meant by the former order. */
+const LATE_DAYS = 60;
+
+/** Whoever takes the goods in need not know that a colleague has given them up, and may have bought them elsewhere. */
+function tellGivenUp(context: Context, note: NfeJson, left: Amounts): string[] {
+  const issued = note.dataHoraEmissao ? dayOf(note.dataHoraEmissao) : today();
+  return ordersTo(context, note, GIVEN_UP)
+    .filter(
+      ({ issueDate }) => issueDate && dayOf(issueDate) <= issued && dayOf(issueDate) >= addDays(issued, -LATE_DAYS),
+    )
+    .flatMap((order) => {
+      const names = order.items!.flatMap((item) =>
+        openQuantity(item) && (left.get(stockedAs(item)) ?? 0) > 0 ? (item.productName ?? "") : [],
+      );
+      const { cancelReason, closeReason } = order;
+      return names.length
+        ? `${orderLabel(order)}, com ${someOf(names)}, foi ${cancelReason ? "cancelado" : "encerrado"} (${cancelReason || closeReason}), e a mercadoria veio assim mesmo. Se a empresa não a quer mais, devolva-a ao fornecedor.`
+        : [];
+    });
+}
+
 /**
  * Open orders of this supplier get what has come with his note: nobody needs to say so, and suggestions expect no second time what is there. The one
  * that asks for just these goods is first, then the oldest. Whoever counts the goods for another order corrects that.
  */
 function receiveOrdered(context: Context, note: NfeJson, left: Amounts): string[] {
-  const { pessoa, numero, dataHoraEmissao } = note;
+  const { numero, dataHoraEmissao } = note;
   for (const item of note.produtos ?? [])
     if (isUnsold(item) || (item.naturezaOperacao || note.naturezaOperacao) === "Bonificação")
       left.take(productIdOf(item), stockQuantity(item));
   if (![...left.values()].some((quantity) => quantity > 0)) return [];
-  const isOfVendor = ({ vendorId, vendorTaxId }: PurchaseOrderJson) =>
-    Boolean(
-      pessoa &&
-      ((vendorId && vendorId === pessoa.id) ||
-        (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))),
-    );
-  const waiting = purchaseOrders(context)
-    .list({ match: { status: AWAITED }, orderBy: [{ fieldName: "number" }], limit: 0 })
-    .filter(isOfVendor);
+  const waiting = ordersTo(context, note, AWAITED);
   const expects = (order: PurchaseOrderJson) =>
     order.items!.some((item) => openQuantity(item) > 0 && (left.get(stockedAs(item)) ?? 0) > 0);
   const fulfilled = waiting.filter(expects);
@@ -526,7 +555,8 @@ followDeliveries({
     const orders = new Map(arrivals.map(({ order }) => [order.id, order]));
     receiveRest(context, note, uncounted, [...orders.values()]);
     told.push(...[...orders.values()].flatMap((order) => dearer(context, order, note)));
-    return { lines: rest, told: [...told, ...receiveOrdered(context, note, uncounted)] };
+    told.push(...receiveOrdered(context, note, uncounted), ...tellGivenUp(context, note, uncounted));
+    return { lines: rest, told };
   },
   left(context, note) {
     const arrivals = arrivalsOf(context, note);

@@ -571,6 +571,19 @@ it("who accepts a note with other goods than were ordered is told of the order t
   expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/Nada do que se espera .*encerre o pedido/);
 });
 
+it("who accepts a note with goods of a cancelled order is told that nobody wants them any more, unless they were ordered anew", async () => {
+  const texts = async () => (await accept(noteOf(120))).eventos?.map(({ descricao }) => descricao).join() ?? "";
+  await step("issue");
+  await step("cancel", { reason: "Comprado de outro" });
+  expect(await texts()).toMatch(/com Pote, foi cancelado \(Comprado de outro\).*devolva-a/);
+  const { id: _, status: _1, items = [], ...again } = order;
+  order = (
+    await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder: { ...again, items } })
+  ).purchaseOrder;
+  await step("issue");
+  expect(await texts()).not.toContain("cancelado");
+});
+
 it("goods that got variations since they were ordered come in as the named one, and the rest stays open", async () => {
   await step("issue");
   const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };

@@ -188,3 +188,19 @@ it("never overwrites a newer answer, and asks the vendor to look again when the 
   expect(await open(token)).toMatchObject({ closedText: "Esta cotação foi cancelada." });
   expect(await outcome(open("x"))).toContain("Este link não vale mais");
 });
+
+it("goods that two people have quoted are bought once, unless somebody wants both", async () => {
+  const { id, number: _, ...same } = quotation;
+  const other = (await ask<{ quotation: QuotationJson }>("POST", "/quotations", { quotation: same })).quotation;
+  const buy = (besideOthers?: boolean) =>
+    outcome(ask("POST", `/quotations/${quotation.id}/generate-purchase-order`, { besideOthers }));
+  await step("approve", { proposalId: proposalOf(0).id });
+  await buy();
+  quotation = other;
+  await step("request", { vendorIds: vendors });
+  await typed(1, [36.5, 0]);
+  await step("approve", { proposalId: proposalOf(1).id });
+  expect(await buy()).toMatch(/já foi pedido: 20 KG de Café \(pedido de compra \d+, Fornecedor A\)\./);
+  expect(await buy(true)).not.toContain("já foi pedido");
+  expect(shop.records(PurchaseOrderSchema).count({ match: { quotationId: [id, other.id] } })).toBe(2);
+});

@@ -23,6 +23,7 @@ export const refusalCodes = [
   "IN_USE",
   "JA_CONTADO",
   "JA_MOVIDO",
+  "JA_PEDIDO",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",
   "MESMO_DINHEIRO",

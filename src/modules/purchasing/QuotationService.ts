@@ -230,11 +230,15 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     return (await this.call(calls.compare, { id: this.record.id })).comparison ?? {};
   }
 
-  async generatePurchaseOrder(quotationId?: string | null, proposalId?: string | null): Promise<GeneratedOrders> {
+  async generatePurchaseOrder(
+    quotationId?: string | null,
+    proposalId?: string | null,
+    besideOthers?: boolean,
+  ): Promise<GeneratedOrders> {
     const id = quotationId || this.record.id;
     const { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders } = await this.call(
       calls.generatePurchaseOrder,
-      { id, proposalId: proposalId as string },
+      { id, proposalId: proposalId as string, besideOthers },
     );
     this.setRecord(quotation);
     return {
