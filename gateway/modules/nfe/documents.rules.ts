@@ -5,7 +5,6 @@ import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
-import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -22,7 +21,7 @@ import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { FILED, notePaper } from "../orders/shared/copies.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
-import { deliverXmls } from "../partner/shared/deliveries.ts";
+import { deliverXmls, wholeMonths } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
@@ -136,8 +135,6 @@ serve("nfe", NfeService);
 serve("nfce", NfceService);
 serve("nfeentrada", NfeEntradaService);
 
-const isWholeMonth = (first: Day, last: Day) => first.endsWith("-01") && last === addDays(addMonths(first, 1), -1);
-
 rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
@@ -156,9 +153,7 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     });
     return { status: "ENVIADO", ...known };
   };
-  return !tipoDocumento && isWholeMonth(first, last)
-    ? deliverXmls(context.store, context.orgId, first.slice(0, 7), pack, send)
-    : send(await pack());
+  return deliverXmls(context.store, context.orgId, tipoDocumento ? [] : wholeMonths(first, last), pack, send);
 });
 
 const PRICES = "NfeAlteracaoPreco";

@@ -710,7 +710,7 @@ describe("at the city hall", () => {
       "brought in": () => importXml(asOther(known, 903)),
     };
     const deliver = (pack: () => Promise<unknown>) =>
-      deliverXmls(companies.store, "oficina", "2026-12", pack, () => "sent");
+      deliverXmls(companies.store, "oficina", ["2026-12"], pack, () => "sent");
     const deliveredAt = () => xmlDeliveredAt(companies.store, "oficina", "2026-12");
     for (const [name, change] of Object.entries(changes)) {
       await deliver(async () => {});

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, it, vi } from "vitest";
 import { Context } from "../../core/context.ts";
 import { Store } from "../../core/store.ts";
+import { wholeMonths } from "./shared/deliveries.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-deliveries-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -20,7 +21,7 @@ const start = async () => {
         deliverXmls(
           store,
           "loja",
-          "2026-11",
+          ["2026-11"],
           pack,
           (content) => (store.put("Sent", "loja", { id: content, data: {} }), { content }),
         ),
@@ -45,3 +46,11 @@ it("a month that was being packed when the gateway stopped goes out when it is a
   expect([sent(), Boolean(at())]).toEqual([1, true]);
   store.close();
 });
+
+it.each([
+  ["2027-01-01", "2027-03-31", ["2027-01", "2027-02", "2027-03"]],
+  ["2027-01-02", "2027-03-30", ["2027-02"]],
+  ["2027-02-01", "2027-02-27", []],
+])("who takes the files from %s to %s has these months", (first, last, months) =>
+  expect(wholeMonths(first, last)).toEqual(months),
+);

@@ -8,7 +8,7 @@ import { rule } from "../../core/rules.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { readPeriod } from "./periods.ts";
-import { deliverXmls } from "./shared/deliveries.ts";
+import { deliverXmls, wholeMonths } from "./shared/deliveries.ts";
 import { clientOf, followedOrgs } from "./shared/followed.ts";
 import { newestSped } from "./shared/sped.ts";
 
@@ -32,10 +32,16 @@ rule(method.listSped, ({ competencia = "" }, context) => ({
 
 rule(method.baixaSped, ({ orgId, id = "" }, context) => {
   const client = clientOf(context, orgId);
-  const { arquivoFilePath, arquivoNome, quantidadeNotas } = client.records(SpedFiscalSchema).get(id);
+  const files = client.records(SpedFiscalSchema);
+  const record = files.get(id);
+  const { arquivoFilePath, arquivoNome, quantidadeNotas } = record;
   if (!arquivoFilePath) throw invalid("A empresa ainda não gerou o arquivo deste mês.");
   const token = new URL(signedAddress(client, arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
   const { bytes, type } = readContent(context.store, arquivoFilePath, token);
+  // He has it now, as if it had been mailed to him: when the month changes, the company hears that he needs another one.
+  const enviadoEm = new Date().toISOString();
+  const sent = { enviadoEm, enviadoContadorEm: enviadoEm, enviadoPara: context.partner.email };
+  if (!record.enviadoContadorEm) files.update(id, { ...record, ...sent }, { version: false });
   return {
     nome: arquivoNome,
     conteudo: Buffer.from(bytes).toString("base64"),
@@ -46,7 +52,7 @@ rule(method.baixaSped, ({ orgId, id = "" }, context) => {
 
 rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
   const client = clientOf(context, orgId);
-  const { first, last, competencia } = readPeriod(period);
+  const { first, last } = readPeriod(period);
   const pack = async () => {
     const packed = await periodXmls(client, first, last);
     // Check the access again, since packing took a while.
@@ -58,7 +64,7 @@ rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
     name,
     cancelled: _,
     ...counts
-  } = await (period.competencia ? deliverXmls(context.store, orgId, competencia, pack, (packed) => packed) : pack());
+  } = await deliverXmls(context.store, orgId, wholeMonths(first, last), pack, (packed) => packed);
   return {
     nome: name,
     conteudo: Buffer.from(content).toString("base64"),

@@ -499,7 +499,8 @@ it("belongs to one month, and shows accountants only those who let them", async 
 });
 
 it("hands an accountant the files of the companies that have him, and no others", async () => {
-  const { id } = (await generate(await create("2026-10"))).spedFiscal!;
+  const record = await create("2026-10");
+  const { id } = (await generate(record)).spedFiscal!;
   const partner = shops.system.users.get("outra.admin");
   const accountant = new Context(shops.store, { partner });
   const list = async () =>
@@ -522,6 +523,11 @@ it("hands an accountant the files of the companies that have him, and no others"
   expect(await list()).toMatchObject([{ orgId: "loja", id }]);
   const sendTo = (email?: string) => call("POST", `/sped-fiscal/${id}/envia-email`, { email });
   await sendTo("socio@loja.example");
+  expect((await list())[0].enviadoContadorEm).toBeFalsy();
+  // Whoever fetches the file himself has it as well: the company hears of what changes after that.
+  await load();
+  expect((await list())[0].enviadoContadorEm).toBeTruthy();
+  await generate(record);
   expect((await list())[0].enviadoContadorEm).toBeFalsy();
   await sendTo(partner.email);
   expect((await list())[0].enviadoContadorEm).toBeTruthy();

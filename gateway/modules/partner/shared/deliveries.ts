@@ -1,35 +1,48 @@
 /** Records which months' XML files a company's accountant has received. */
+import { addDays, addMonths, type Day } from "../../../../src/core/money/dueDates.ts";
 import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 
 const KIND = "gateway.XmlDelivery";
 
-/** Months whose files are being packed, by delivery, until a file of the month changes. */
-const packing = whileRunning(new Map<symbol, string>());
-const monthOf = (orgId: string, competencia: string) => `${orgId} ${competencia}`;
+interface Packing {
+  orgId: string;
+  competencia: string;
+}
+/** Months whose files are being packed, until a file of the month changes. */
+const packing = whileRunning(new Set<Packing>());
+
+/** The months that lie in a period as a whole: accountants take a quarter at once, too. */
+export function wholeMonths(first: Day, last: Day): string[] {
+  const start = first.endsWith("-01") ? first : addMonths(`${first.slice(0, 7)}-01`, 1);
+  const next = addMonths(start, 1);
+  return addDays(next, -1) <= last ? [start.slice(0, 7), ...wholeMonths(next, last)] : [];
+}
 
 /**
- * Packs and delivers the files of a month. If they change while being packed, the month does not count as delivered. Nothing is
+ * Packs and delivers the files of months. If they change while being packed, their month does not count as delivered. Nothing is
  * stored before they are sent, so that they can be asked for again after a stop.
  */
 export async function deliverXmls<Packed, Sent>(
   store: Store,
   orgId: string,
-  competencia: string,
+  months: readonly string[],
   pack: () => Promise<Packed>,
   send: (packed: Packed) => Sent,
 ): Promise<Sent> {
-  const delivery = Symbol(competencia);
-  packing.set(delivery, monthOf(orgId, competencia));
+  const own = months.map((competencia): Packing => ({ orgId, competencia }));
+  for (const month of own) packing.add(month);
   try {
     const packed = await pack();
     return store.transaction(() => {
       const sent = send(packed);
-      if (packing.has(delivery)) store.put(KIND, orgId, { id: competencia, data: { at: new Date().toISOString() } });
+      for (const month of own)
+        if (packing.has(month))
+          store.put(KIND, orgId, { id: month.competencia, data: { at: new Date().toISOString() } });
       return sent;
     });
   } finally {
-    packing.delete(delivery);
+    for (const month of own) packing.delete(month);
   }
 }
 
@@ -38,9 +51,8 @@ export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string)
 
 /** Marks a month as undelivered, because its files have changed. Answers whether it was delivered, or is just being packed. */
 export function endXmlDelivery(store: Store, orgId: string, competencia: string): boolean {
-  const month = monthOf(orgId, competencia);
-  const underWay = [...packing].filter(([, packed]) => packed === month).map(([delivery]) => delivery);
-  store.afterwards(() => underWay.forEach((delivery) => packing.delete(delivery)));
+  const underWay = [...packing].filter((month) => month.orgId === orgId && month.competencia === competencia);
+  store.afterwards(() => underWay.forEach((month) => packing.delete(month)));
   const isDelivered = Boolean(xmlDeliveredAt(store, orgId, competencia));
   if (isDelivered) store.remove(KIND, orgId, competencia);
   return isDelivered || underWay.length > 0;
