@@ -16,6 +16,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
+import { eventsBetween, isCancelled } from "../agenda/shared/events.ts";
 import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
@@ -37,6 +38,8 @@ import {
 const EVENT = "vendas.pedido.recompra";
 const HOUR = 9;
 const DAY = 86_400_000;
+/** So far ahead customers book. */
+const BOOKED_DAYS = 60;
 
 joinSales("reminders", {
   stored: (context, order, before) => {
@@ -333,6 +336,15 @@ function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boo
   return !itemId || (item !== undefined && item.situacao !== "INATIVO");
 }
 
+/** Who is booked for a service, or for none that is named, is expected anyway. If he doesn't come, he is reminded afterwards. */
+function bookedSoon(context: Context, now: Date): (reminder: RepurchaseJson) => boolean {
+  const { start } = localDay(now.getTime());
+  const coming = eventsBetween(context, start, start + BOOKED_DAYS * DAY).filter((event) => !isCancelled(event));
+  const booked = new Set(coming.map(({ customerId, serviceId }) => `${customerId}/${serviceId || ""}`));
+  return ({ service, customerId, itemId }) =>
+    Boolean(service && customerId) && [itemId, ""].some((id) => booked.has(`${customerId}/${id}`));
+}
+
 /** Sends due reminders, and notifies the staff. A second run does nothing, since both are recorded. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
@@ -340,13 +352,15 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
   // Skip reminders that wait for the staff, who were notified already.
   const isDue = (reminder: RepurchaseJson) =>
     reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder, tellsCustomers);
-  const due = reminders(context)
+  const open = reminders(context)
     .list({
       match: { status: "REPURCHASE_STATUS_PENDING" },
       conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }],
       orderBy: [{ fieldName: "remindAt" }],
     })
     .filter(isDue);
+  const isBooked = open.some(({ service }) => service) ? bookedSoon(context, now) : () => false;
+  const due = open.filter((reminder) => !isBooked(reminder));
   if (!due.length) return 0;
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { EventSchema } from "#schema/agenda/event/event_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -276,6 +277,23 @@ it("asks nobody to buy what his contract brings him anyway", async () => {
     return of(pedido.id!).length;
   };
   expect([await order({}), await order({ autoRenewDisabled: true })]).toEqual([0, 1]);
+});
+
+it("reminds nobody of a service for which he is booked, unless he doesn't come", async () => {
+  at("2027-04-07T12:00:00Z");
+  ana.records(ServicoSchema).create({ nome: "Corte", valorUnitario: 80, situacao: "ATIVO" }, "cut");
+  const servicos = [{ servicoId: "cut", quantidade: 1, recompraDias: 10 }];
+  const pessoa = { id: "bia", nome: "Bia" };
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, servicos } });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 80 }] });
+  const time = { startTime: "2027-04-19T13:00:00Z", endTime: "2027-04-19T14:00:00Z", scheduleId: "salon" };
+  ana.records(EventSchema).create({ title: "Corte", customerId: "bia", serviceId: "cut", ...time });
+  const told = [];
+  for (const day of ["17", "19", "20"]) {
+    at(`2027-04-${day}T12:00:00Z`);
+    told.push(await remindCustomers(ana));
+  }
+  expect(told).toEqual([0, 0, 1]);
 });
 
 it("a car that was serviced together with another one has a reminder of its own", async () => {

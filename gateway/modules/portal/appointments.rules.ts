@@ -256,7 +256,7 @@ rule(PortalService.method.cancelAppointment, ({ id = "" }, context) => {
     notify(context, {
       event: cancelled,
       title: `${event.customerName} desmarcou um horário`,
-      body: event.title ?? "",
+      body: `${event.serviceName || event.title}: ${whenText(context, event)}`,
       actionUrl: "/agenda",
     });
   return { appointment: appointmentView(context, event) };
