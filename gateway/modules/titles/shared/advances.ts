@@ -100,8 +100,10 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
   return [...bills, ...sent].toSorted((one, other) => one.at.localeCompare(other.at));
 }
 
-/** As people call it; food and bus fares are paid beside the wage. */
-const ADVANCE = /\b(vales?|adiant\w*)\b(?!\W+(refei|alim|transp|comb|cult))/;
+/** As people call it. */
+const ADVANCE = /\b(vales?|adiant\w*)\b/;
+/** Food and bus fares are no advance. */
+const FARES = /\b(vales?|adiant\w*)\W+(refei|alim|transp|comb|cult)\w*/;
 const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
 
 /** Whether it was an advance for whom the bill is owed, and the word isn't of his name: "Leite Vale do Sol". */
@@ -110,7 +112,8 @@ export function isCalledAdvance({ descricao }: Named, { pessoaNome }: ContasJson
   const words = wordsIn(descricao);
   const isOfName = (word: string, place: number) =>
     name.includes(` ${words[place - 1]} ${word} `) || name.includes(` ${word} ${words[place + 1]} `);
-  return ADVANCE.test(words.filter((word, place) => !isOfName(word, place)).join(" "));
+  const said = words.filter((word, place) => !isOfName(word, place)).join(" ");
+  return ADVANCE.test(said.replace(FARES, ""));
 }
 
 /** Everybody's wages, as people call them and banks. */
@@ -122,8 +125,8 @@ export const isWage = ({
 }: Pick<ContasJson, "descricao" | "planoContaNome">): boolean =>
   [descricao, planoContaNome].some((text) => WAGES.test(fold(text)));
 
-/** The 13th salary and holidays are owed beside the wage. */
-const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/];
+/** The 13th salary, holidays and bus fares are owed beside the wage. */
+const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
 const besideWage = (text = ""): string => BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
 
 export const calledAdvance: FilterJson = {
@@ -137,8 +140,9 @@ export function isFor({ pessoaId, descricao = "" }: Named, title: ContasJson): b
   return name.length > 1 && fold(descricao).split(/\W+/).includes(name);
 }
 
-/** Whether it comes off this bill. An advance on the 13th salary comes off that alone, unless the bill is for the second half. */
+/** Whether it comes off this bill. None comes off bus fares, and one on the 13th salary off that alone, unless the bill is for the second half. */
 export function comesOff({ pessoaId, what, amount }: Advance, title: ContasJson): boolean {
+  if (FARES.test(fold(title.descricao ?? ""))) return false;
   const one = { pessoaId, descricao: what };
   const beside = besideWage(what);
   const isOfThis = !beside || (beside === besideWage(title.descricao) && amount < toCents(title.valor));

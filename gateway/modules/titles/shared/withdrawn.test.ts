@@ -217,6 +217,7 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   told.push(await pay("Décimo terceiro, 2ª parcela", 900, false));
   expect(told).toEqual(Array(4).fill("done"));
   days(15);
+  expect(await pay("Vale-transporte", 187.2)).toBe("done");
   expect(await pay("Salário de dezembro", 2000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s1\.700,00/);
   vi.useRealTimers();
 });

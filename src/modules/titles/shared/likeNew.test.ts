@@ -60,6 +60,14 @@ it("a tax that nobody is named for is known by its very cents, or as what comes 
   ]);
   const ofMonth = ["DAS abril", "DAS 04/2027", "Vale transporte da Lia"].map((text) => like(1200, undefined, text));
   expect(await Promise.all(ofMonth)).toEqual([9, 9, undefined]);
+  // Each colleague's bus fares cost as much: one question will do.
+  const fares: unknown[] = [];
+  for (const [place, name] of ["Bia", "Caio", "Edu"].entries()) {
+    const fare = { descricao: `Passagens ${name}`, valor: 187.2, vencimento: "2027-03-22T03:00:00Z" };
+    fares.push(await like(187.2, undefined, fare.descricao));
+    known.push({ numero: 11 + place, ...fare });
+  }
+  expect(fares).toEqual([undefined, 11, undefined]);
 });
 
 it("whoever has said that a bill is another one isn't asked again", async () => {

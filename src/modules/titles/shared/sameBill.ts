@@ -30,11 +30,19 @@ function isCalledAlike(...texts: [string | undefined, string | undefined]): bool
   return short.length > 0 && short.every((word) => long.includes(word));
 }
 
-/** Taxes have no name, and are typed once more by whoever gets the paper later: such a bill is known by its very cents, or comes each month. */
-export const likeliestUnnamed = (
+/**
+ * Taxes have no name, and are typed once more by whoever gets the paper later: such a bill is known by its very cents, or comes each month. Several
+ * that cost as much are no mistake, such as everybody's bus fares.
+ */
+export function likeliestUnnamed(
   bills: readonly ContasJson[],
   { pessoaId, valor, descricao }: ContasJson,
-): ContasJson | undefined =>
-  bills.find(
+): ContasJson | undefined {
+  const alike = bills.filter(
     (bill) => (!bill.pessoaId || !pessoaId) && toCents(bill.valor) === toCents(valor) && toCents(valor) % 100 !== 0,
-  ) ?? bills.find((bill) => !bill.pessoaId && !pessoaId && isPlanned(bill) && isCalledAlike(bill.descricao, descricao));
+  );
+  if (alike.length) return alike.length > 1 ? undefined : alike[0];
+  return bills.find(
+    (bill) => !bill.pessoaId && !pessoaId && isPlanned(bill) && isCalledAlike(bill.descricao, descricao),
+  );
+}
