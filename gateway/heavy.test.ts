@@ -1,5 +1,6 @@
 /** Whatever one user sends, everybody else is answered meanwhile: also in a company that has just begun. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -192,6 +193,27 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     "empty rows within rows",
     "/pedidos/send-payment-link",
     () => ({ pedidos: many(10_000, () => ({ produtos: many(50, () => ({})) })) }),
+  ],
+  [
+    "the offers for thousands of items",
+    "/descontos/elegivel",
+    () => {
+      const itens = many(200, (place) => ({ itemId: `${place}`, tipoItem: "TIPO_ITEM_PRODUTO" }) as const);
+      for (let number = 0; number < 25; number++)
+        boss
+          .records(DescontoSchema)
+          .create({ nome: `Oferta ${number}`, itens: itens.map((one) => ({ ...one, descontoPercentual: 1 })) });
+      return {
+        criterio: {
+          itens: many(10_000, (place) => ({
+            id: `${place % 200}`,
+            tipoItem: "TIPO_ITEM_PRODUTO",
+            quantidade: 1,
+            valor: 30,
+          })),
+        },
+      };
+    },
   ],
   [
     "a list of 90,000 ids",
