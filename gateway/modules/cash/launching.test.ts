@@ -21,6 +21,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "../titles/shared/gather.ts";
 import { priceOfFound } from "../titles/shared/soldLetters.ts";
+import { notes } from "../nfe/shared/notes.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import {
   bookPayment,
@@ -2217,6 +2218,28 @@ it("cash that was typed as Pix, as the till's count has found, is nobody's Pix o
     .create({ situacao: "ACEITO", turnoId: other, dataHoraFinal: startOf(ago(29)), apuracoes: theirs });
   await bank.says([32, 10.51, "PIX RECEBIDO JOANA PIMENTEL"]);
   expect(await launched(bank, 10.51)).toBe("done");
+});
+
+it("goods that were paid when they came are no part of their supplier's open bill, whose boleto is known though a part of it was paid", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Química Jurema", 860);
+  const pessoa = { id: titles(ana).get(bill).pessoaId, nome: "Química Jurema" };
+  notes(ana).create({
+    tipo: "nfeentrada",
+    situacao: "ACEITA",
+    numero: 1840,
+    total: 240,
+    pessoa,
+    dataHoraEmissao: startOf(ago(3)),
+  });
+  await bank.says([2, -240, "PIX ENVIADO QUIMICA JUREMA"], [1, -250, "PIX ENVIADO QUIMICA JUREMA"]);
+  expect(await launched(bank, -240)).toMatch(/^[^\n]*240,00 são da NF-e 1840 de Química Jurema/);
+  expect([await launched(bank, -240, "SIM"), titles(ana).get(bill).valorAberto]).toEqual(["done", 860]);
+  expect(await launched(bank, -250)).toMatch(/250,00 pagam o que vence primeiro/);
+  await launched(bank, -250, "SIM");
+  await bank.says([0, -860, "PAGTO BOLETO QUIMICA JUREMA"]);
+  expect(await launched(bank, -860)).toMatch(/610,00 em aberto.* Os outros R\$.250,00 são lançados como dinheiro novo/);
+  expect([await launched(bank, -860, "SIM"), isPaid(bill), bank.balance()]).toEqual(["done", true, -1350_00]);
 });
 
 it("late boletos of a day pay their debts also where the bank credits them on that day", async () => {

@@ -3,7 +3,7 @@
  * amount and its day be.
  */
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { addCents, toCents } from "../../../../src/core/money/money.ts";
+import { addCents, type Cents, toCents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import { WAGES } from "../../titles/shared/advances.ts";
@@ -119,13 +119,17 @@ function doubtOfDifference(
   return 15 + Math.abs(more) * (more > 0 === days > 0 ? 2 : 4);
 }
 
+/** Whether it is the bill's own amount, of which a part was paid before: a boleto is paid whole, so that part was for something else. */
+const isWholeAgain = ([bill, ...others]: readonly Invoice[], paid: Cents): boolean =>
+  !others.length && bill!.owed < paid && toCents(bill!.title!.valor) === paid;
+
 /** How doubtful it is that the line pays just these bills. */
 export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const isOnesWage = bills.every((bill) => bill.name && isOfWages(bill));
   const missing = owedIn(bills) - told.asked.paid;
   // That is reckoned by the whole wage, though he may have had a part of it in advance.
   const whole = isOnesWage && missing > 0 ? addCents(bills.map(({ title }) => toCents(title!.valor))) : owedIn(bills);
-  const more = (-missing * 100) / whole;
+  const more = isWholeAgain(bills, told.asked.paid) ? 0 : (-missing * 100) / whole;
   // What lacks a whole bill pays one less.
   const isOneLess = bills.length > 1 && bills.some(({ owed }) => missing >= owed);
   if (isOneLess || Math.abs(more) > MOST_DOUBT) return Infinity;

@@ -23,6 +23,7 @@ import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
 import { inOthersInvoice } from "./othersInvoice.ts";
+import { paidAtOnce } from "./paidAtOnce.ts";
 import type { Said } from "./paying.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
@@ -105,6 +106,7 @@ const outgoing: Weighed = [
   [0, lessAdvances],
   [1, billWithReturned],
   [1, ownBills],
+  [1, paidAtOnce],
   [2, ofOwnCheques],
   [2, paidOff],
   [2, ofReturn],

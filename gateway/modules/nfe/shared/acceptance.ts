@@ -535,7 +535,7 @@ const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeP
  * Accounts for the payables: merchandise, raw material, fixed assets and own use have different ones. A title has two: the first, and the one with
  * the largest share besides.
  */
-function accountsOf(context: Context, note: NfeJson): ContasJson {
+export function accountsOf(context: Context, note: NfeJson): ContasJson {
   const completed = note.finalidadeEmissao === "com" ? deliveriesNamed(context, note)[0] : undefined;
   if (completed) return accountsOf(context, { ...completed, finalidadeEmissao: "nor" });
   const kindOf = (item: NfeProdutoJson) => {
