@@ -103,7 +103,14 @@ it("whoever tells customers to pay into an account that isn't the company's stan
   await write(`Pix copia e cola: ${codeOf("+5531955551111")}`, "joana@x.example");
   // Tags within the words hide nothing of what their reader sees.
   await write("<p>Faça o P<b>i</b>x na chave 31955<i>551111</i></p>", "davi@x.example");
-  expect(toldOf("Nadir")).toEqual(["Nadir pediu pagamento em 31955551111 a 3 clientes hoje"]);
+  // Nor does a paper that is drawn from her own text.
+  const paper = (text: string) => ({
+    subject: "Seu pedido",
+    data: JSON.stringify({ template: { content: [{ text }] } }),
+  });
+  await post(nadir, "/reports/send-by-email", { email: "ivo@x.example", ...paper("Pix na chave 31 95555-1111") });
+  await post(nadir, "/reports/send-by-email", { email: "lia@x.example", ...paper("Pix na chave 11.222.333/0001-81") });
+  expect(toldOf("Nadir")).toEqual(["Nadir pediu pagamento em 31955551111 a 4 clientes hoje"]);
 });
 
 it("a number that somebody types into the documents of many customers counts as written to them", async () => {

@@ -15,7 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { noteWritten } from "../messages/shared/writtenToMany.ts";
-import { tellToldToPay } from "../orders/shared/toldToPay.ts";
+import { payingTextsIn, tellToldToPay } from "../orders/shared/toldToPay.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { forLayout } from "./shared/forLayout.ts";
@@ -189,7 +189,7 @@ rule(
     const text = isOwn ? message : `${message}\n\nEnviado por ${context.user.name}`.trim();
     mailReport(context, { to: email, subject: subject || fileName, text, file });
     if (!isOwn) noteWritten(context, [to]);
-    if (!isOwn) tellToldToPay(context, `${subject}\n${message}`, [to]);
+    if (!isOwn) tellToldToPay(context, [subject, message, ...payingTextsIn(data)].join("\n"), [to]);
     return { result: "OK" };
   },
 );

@@ -7,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { countOfDay, shorten } from "../../../core/dayNotices.ts";
 import { unpunctuated } from "../../../core/filter.ts";
 import { defineEvent } from "../../../core/notifications.ts";
-import { contactsIn, ownContacts, saysWhereToPay, shownText } from "./payees.ts";
+import { contactsIn, ownContacts, saysWhereToPay, shownText, textsIn } from "./payees.ts";
 
 const permission = "sistema.usuario.altera";
 const event = defineEvent({
@@ -41,4 +41,13 @@ export function tellToldToPay(context: Context, written: string, to: readonly st
     `${context.user.name} pediu pagamento em ${place} a ${countText(count, "cliente", "clientes")} hoje`;
   const names = to.map((address, index) => (index ? address : `${address}, "${shorten(text.trim(), 120)}"`));
   countOfDay(context, event, { about: place, names, titleOf, callsFrom: Infinity, leastOfWeek: 1, isHabit: true });
+}
+
+/** So long is no paper for a customer. */
+const MOST_DATA = 300_000;
+
+/** What a file says of paying that is drawn from somebody's own data, as JSON. */
+export function payingTextsIn(data: string): string[] {
+  if (!data || data.length > MOST_DATA) return [];
+  return textsIn(JSON.parse(data), saysWhereToPay);
 }
