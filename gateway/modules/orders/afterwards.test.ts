@@ -277,6 +277,16 @@ it("the payment page of a sale on credit says what is still owed, and thanks onc
   expect([owed, await page()].map(({ openValue }) => Number(openValue ?? 0))).toEqual([Number(valorTotal), 0]);
 });
 
+it("the payment page asks nobody for what his health plan pays", async () => {
+  const { id = "", valorTotal } = await make({ tipo: "ped" });
+  const { pedido } = await payBy(id, "boleto", Number(valorTotal));
+  const [title] = debtsOfSale(ana, pedido);
+  const plan = ana.records(PersonSchema).create({ name: "Saúde Vale" });
+  const contas = { ...title, pessoaId: plan.id, pessoaNome: plan.name };
+  await ask("PUT", `/contas/${title!.id}`, { id: title!.id, contas });
+  expect((await ask<{ openValue?: number }>("GET", `/public/checkout/loja/${id}`)).openValue ?? 0).toBe(0);
+});
+
 it("purchases of one customer come together with their numbers, but for those of different commitments", async () => {
   const sales = async (...purchases: PedidoJson["customerPurchase"][]) =>
     (await Promise.all(purchases.map((customerPurchase) => make({ tipo: "ped", customerPurchase })))).map(

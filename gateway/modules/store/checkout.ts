@@ -348,10 +348,11 @@ function pendingOf(context: Context, id = "") {
   };
 }
 
-/** What the staff has put on credit, such as on a boleto, is not paid with that. */
+/** What the staff has put on credit, such as on a boleto, is not paid with that. What his health plan or employer pays is none of his business. */
 function onCredit(context: Context, order: PedidoJson): CheckoutDataJson | undefined {
   if (order.situacao !== "FECHADO") return undefined;
-  const open = openDebtsOfSale(context, order);
+  const customerId = order.pessoa?.id ?? "";
+  const open = openDebtsOfSale(context, order).filter(({ pessoaId = "" }) => pessoaId === customerId);
   const [next] = open;
   if (!next) return undefined;
   // Others' sales may stand in the same invoice.
