@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -247,6 +248,20 @@ it("who looks after glasses hears when their sale ends while they are being made
   const merged = await call(ana, "POST", "/mescla", { tipo: "ped", ids: parts });
   await shop.call(ana, "POST", `/pedidos/${merged.id}/cancel`, { reason: "Engano" });
   expect([(await read(parts[0]!)).situacao, told()]).toEqual(["PENDENTE", 3]);
+});
+
+it("a lens that was cut for a customer isn't proposed for the stock when it comes back, and its frame is", async () => {
+  const goods = (nome: string) => ana.records(ProdutoSchema).create({ nome, valorUnitario: 400, situacao: "ATIVO" });
+  const [lens, frame] = [goods("Multifocal"), goods("Titan")].map(({ id }) => id!);
+  const produtos = [lens, frame].map((produtoId) => ({ id: produtoId, produtoId, quantidade: 1 }));
+  const otica = { ...glasses, pares: [{ id: "a", lenteProdutoId: lens, armacaoProdutoId: frame }] };
+  const { id = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica, produtos } });
+  await call(ana, "POST", `/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 800 }] });
+  await move(id, "ENTREGUE");
+  const itens = [lens, frame].map((vendaItemId) => ({ vendaItemId, quantidade: 1 }));
+  const path = "/devolucao/gera-from-pedido";
+  const { devolucao } = await shop.call<{ devolucao: DevolucaoJson }>(ana, "POST", path, { pedidoId: id, itens });
+  expect(devolucao.produtos!.map(({ quantidadePerdida }) => quantidadePerdida ?? 0)).toEqual([1, 0]);
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {

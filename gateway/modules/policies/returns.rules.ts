@@ -80,6 +80,7 @@ import { endReturned, reviveReminders } from "./reminders.ts";
 import { settleReturnDebts } from "./returnDebts.ts";
 import { payBack } from "./shared/moneyBack.ts";
 import {
+  broughtBack,
   completed,
   customerOf,
   debtsFor,
@@ -362,7 +363,7 @@ rule(DevolucaoService.method.geraFromPedido, ({ pedidoId = "", itens = [] }, con
       .map(({ vendaItemId, quantidade, serialIds }): DevolucaoProdutoJson => {
         if (!order.produtos?.some(({ id }) => id === vendaItemId))
           throw invalid("Um dos itens não faz parte deste pedido.", "itens");
-        return { vendaItemId, quantidade, serialIds };
+        return broughtBack(order, { vendaItemId, quantidade, serialIds });
       });
     if (!produtos.length) throw invalid("Informe a quantidade de ao menos um item.", "itens");
     return {

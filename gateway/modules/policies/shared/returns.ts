@@ -29,6 +29,7 @@ import { isFinal } from "../../nfe/shared/cancellation.ts";
 import { piecesOn } from "../../nfe/shared/bearing.ts";
 import { labelOf, notes } from "../../nfe/shared/notes.ts";
 import { taxesByLine } from "../../nfe/shared/noteDebts.ts";
+import { isCut } from "../../optics/shared/cut.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { debtsOfSale, givenFor, SALE, titleKeys } from "../../orders/shared/saleTitles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
@@ -569,6 +570,12 @@ function demandPrice(context: Context, item: DevolucaoProdutoJson): void {
     );
 }
 
+/** An item of a new return. What was made for the customer isn't proposed for the stock, where nobody else could buy it. */
+export function broughtBack(order: PedidoJson, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
+  const line = order.produtos?.find(({ id }) => id === item.vendaItemId);
+  return line && isCut(order, line) ? { ...item, quantidadePerdida: item.quantidade } : item;
+}
+
 /** Completes a pending return with prices and totals from its sale. */
 export function completed(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? saleOf(context, record.vendaId) : undefined;
@@ -578,7 +585,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
   if (order && left && record.importarDadosOrigem && !items.length) {
     items = [...left.values()]
       .filter((item) => returnable(item) > 0)
-      .map((item) => ({ vendaItemId: item.line.id, quantidade: returnable(item) }));
+      .map((item) => broughtBack(order, { vendaItemId: item.line.id, quantidade: returnable(item) }));
   }
   const produtos = items.map((item): DevolucaoProdutoJson => {
     // Replace short ids: pages number their rows, so two pages may use the same ones.
