@@ -1,8 +1,9 @@
 /** The service fee of tables: guests are told it before, and may refuse it. */
 import { computed } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import { orTell } from "@/modules/orders/shared/orTell";
-import { dueFee } from "@/modules/orders/shared/serviceFee";
+import { dueFee, feeMembers, toggledFee } from "@/modules/orders/shared/serviceFee";
 import { imprimirComanda } from "./printRoll";
 import type { Pdv } from "./usePdv";
 
@@ -18,14 +19,9 @@ export function useServiceFee(pdv: Pdv) {
   /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
   const taxaDevida = computed(() => dueFee(sale.value, consumptionControlConfig.value));
 
-  async function applyFee(percent: number) {
+  async function applyFee(members: PedidoJson, isRefused = false) {
     const { acrescimoPercentual, acrescimoFixo, acrescimoValor, consumptionControl } = service.record;
-    Object.assign(service.record, {
-      acrescimoPercentual: percent,
-      acrescimoFixo: false,
-      acrescimoValor: feeOf(percent),
-      consumptionControl: { ...consumptionControl, semTaxa: !percent },
-    });
+    Object.assign(service.record, members, { consumptionControl: { ...consumptionControl, semTaxa: isRefused } });
     await orTell("Taxa de serviço", pdv.salvarPedido).catch((failure: unknown) => {
       Object.assign(service.record, { acrescimoPercentual, acrescimoFixo, acrescimoValor, consumptionControl });
       throw failure;
@@ -37,14 +33,18 @@ export function useServiceFee(pdv: Pdv) {
     return form.aplicaAcrescimo(value, isPercent);
   }
   const applyDueFee = async () =>
-    void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
+    void (taxaDevida.value && (await pdv.settled()) && (await applyFee(feeMembers(sale.value, taxaDevida.value))));
 
-  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0 || taxaDevida.value > 0);
+  // What others had paid of it stays in the bill of guests who refuse it.
+  const temTaxa = computed(
+    () => (Number(sale.value.acrescimoValor ?? 0) > 0 && !control.value?.semTaxa) || taxaDevida.value > 0,
+  );
   async function toggleTaxaServico(on = !temTaxa.value) {
     const { id } = sale.value;
     if (on === temTaxa.value || !id) return;
     const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+    const members = toggledFee(sale.value, on, percent > 0 ? percent : USUAL_FEE);
+    await applyFee(members, !on).catch(() => undefined);
   }
 
   /** The paper that the guests get holds what they will pay. */

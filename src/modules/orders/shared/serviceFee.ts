@@ -1,7 +1,8 @@
 /** The service fee of tables, which comes by itself as soon as their money is asked for, whichever way it is paid. */
 import type { ConsumptionControlJson } from "#schema/config/sales_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, percentOf, toCents } from "../../../core/money/money.ts";
+import { asPercent, fromCents, percentOf, proportion, toCents } from "../../../core/money/money.ts";
+import { openCents, paidCents } from "./totals.ts";
 
 /** The percentage that the sale will still get; guests may have refused it. */
 export function dueFee(
@@ -19,3 +20,21 @@ export const feeMembers = ({ valorSubtotal }: PedidoJson, percent: number): Pedi
   acrescimoFixo: false,
   acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), percent)),
 });
+
+/**
+ * What changes when the guests take the fee on (`usual` percent) or refuse it. Those who have paid have settled theirs: it changes
+ * for who is left at the table. If only so much is open as the fee is, all goods are paid, and that is what was refused.
+ */
+export function toggledFee(sale: PedidoJson, isOn: boolean, usual: number): PedidoJson {
+  if (!paidCents(sale)) return feeMembers(sale, isOn ? usual : 0);
+  const [fee, subtotal, open] = [toCents(sale.acrescimoValor), toCents(sale.valorSubtotal), openCents(sale)];
+  const percent = Math.max(usual, Number(sale.acrescimoPercentual ?? 0));
+  const refused = open <= fee ? open : Math.min(fee, proportion(open, percent, 100 + percent));
+  const next = isOn ? Math.min(fee + percentOf(open, usual), percentOf(subtotal, usual)) : fee - refused;
+  return {
+    acrescimoPercentual: asPercent(next, subtotal, 3),
+    // Who has refused it pays none on what he still orders.
+    acrescimoFixo: !isOn,
+    acrescimoValor: fromCents(next),
+  };
+}
