@@ -1,5 +1,6 @@
 /** What was taken out of stock by hand, such as when the car was loaded or a vase broke, does not leave it again with its note. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { isChargedApart } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -10,6 +11,7 @@ import { Refusal } from "../../core/errors.ts";
 import { movedBy } from "../stock/shared/sameGoods.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { linkToSale } from "./saleLink.ts";
+import { bearerOf } from "./shared/bearing.ts";
 import { hasSales } from "./shared/noteSales.ts";
 import { mayChange, notes } from "./shared/notes.ts";
 
@@ -33,12 +35,13 @@ export function besideExits(context: Context, note: NfeJson, isSame?: boolean): 
     return situacao === "CANCELADA";
   };
   const saleOf = (sale: string) => orders(context).find(sale);
-  // At the till many buy the same: only the customer's own sale may be meant.
-  const isHis = (sale: string) => Boolean(pessoa?.id) && saleOf(sale)?.pessoa?.id === pessoa?.id;
+  // At the till many buy the same: only the customer's own sale may be meant, and only while it has no note.
+  const isHis = (sale: PedidoJson) => pessoa?.id && sale.pessoa?.id === pessoa.id && !bearerOf(context, sale);
   const kinds: StockSource[] = produtos.every(({ cfop }) => sellsGoods(cfop)) ? ["MANUAL", "VENDA"] : ["MANUAL"];
-  const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, kinds, (document) =>
-    saleOf(document) ? isHis(document) : isOpen(document),
-  );
+  const found = movedBy(context, { origemId: id, pessoaId: pessoa?.id }, lines, kinds, (document) => {
+    const sale = saleOf(document);
+    return sale ? Boolean(isHis(sale)) : isOpen(document);
+  });
   if (!found) return;
   if (!isSame) throw new Refusal(409, "JA_MOVIDO", `Estas mercadorias já saíram do estoque ${found.name}?`);
   const sale = saleOf(found.id);

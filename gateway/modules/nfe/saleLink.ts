@@ -3,6 +3,8 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -63,6 +65,9 @@ export function linkToSale(context: Context, order: PedidoJson, note: NfeJson): 
   tellOrders(context, keepNote(context, { ...note, produtos, origens, estoquePeloPedido: true }, { version: true }));
 }
 
+/** Whoever has typed a note enters its sale after the weekend at the latest. */
+const ENTERED_WITHIN = 3;
+
 /** Refuses to note a sale whose goods have left with a note that somebody has typed for the same customer. */
 export function demandNoTypedNote(context: Context, ids: readonly string[]): void {
   const order = ids.length === 1 ? orders(context).find(ids[0]!) : undefined;
@@ -81,7 +86,8 @@ export function demandNoTypedNote(context: Context, ids: readonly string[]): voi
     return isPlain && Boolean(note.produtos?.every(({ cfop }) => sellsGoods(cfop)));
   };
   const found = movedBy(context, { origemId, pessoaId: pessoa.id }, lines, ["NFE"], isTyped);
-  if (found)
+  // Who buys the same each week has bought it again.
+  if (found && dayOf(order.createdAt!) <= addDays(dayOf(found.at), ENTERED_WITHIN))
     throw new Refusal(
       409,
       "NOTA_IGUAL",

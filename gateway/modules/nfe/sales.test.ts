@@ -162,13 +162,15 @@ it("goods leave stock once, and have one note, where somebody types it beside th
   expect(await emit(beside)).toMatch(/^JA_MOVIDO: .*pela venda/);
   expect([await emit(beside, { sameGoods: true }), stockOf(produtoId)]).toEqual(["done", -2]);
   expect((await noteOf(sold)).id).toBe(beside.id);
+  // What has its note was bought again.
+  expect(await emit(await type(2))).toBe("done");
   const before = await type(3);
   expect(await emit(before)).toBe("done");
   const later = await sell(3);
   const noted = () => outcome(ask("POST", "/pedidos/gera-nf", { ids: [later.id], tipo: "nfe" }));
   expect(await noted()).toMatch(/^NOTA_IGUAL: .*digitada sem a venda/);
   await ask("POST", `/pedidos/${later.id}/vincula-nf-manual`, { nfeId: before.id, nfeTipo: "nfe" });
-  expect([await noted(), stockOf(produtoId)]).toEqual(["done", -5]);
+  expect([await noted(), stockOf(produtoId)]).toEqual(["done", -7]);
 });
 
 it("what a reseller had on consignment leaves stock once, and is billed as that", async () => {
