@@ -242,12 +242,16 @@ export function advancesOff(context: Context, bills: readonly Bill[], lately = r
 
 /** What somebody has got in advance, and what he owes, in words that follow his name. */
 function givenText(list: readonly Advance[]): string {
-  const told = (some: readonly Advance[] = []) =>
+  const told = (some: readonly Advance[], when: string) =>
     new Intl.ListFormat("pt-BR").format(
-      some.map(({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} em ${dayText(dayOf(at))} ("${what}")`),
+      some.map(
+        ({ amount, at, what }) => `${formataDinheiro(fromCents(amount))} ${when} ${dayText(dayOf(at))} ("${what}")`,
+      ),
     );
   const { owed, got } = Object.groupBy(list, ({ isOwed }) => (isOwed ? "owed" : "got"));
-  return [got && `já recebeu ${told(got)}`, owed && `deve à empresa ${told(owed)}`].filter(Boolean).join(" e ");
+  return [got && `já recebeu ${told(got, "em")}`, owed && `deve à empresa ${told(owed, "desde")}`]
+    .filter(Boolean)
+    .join(" e ");
 }
 
 /** Asks about withdrawals and advances that may have paid these bills, unless somebody has answered. */

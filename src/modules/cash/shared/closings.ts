@@ -72,9 +72,11 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
   const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [], pixNoBanco } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
-  const uncounted = situacao === "PENDENTE" ? (closing.apuracoes ?? []).filter(isUncounted) : [];
-  const openPix =
-    situacao === "PENDENTE" ? toCents(closing.apuracoes?.find(isLeftToBank)?.apurado) - toCents(pixNoBanco) : 0;
+  const uncounted = (situacao === "PENDENTE" ? (closing.apuracoes ?? []) : []).flatMap((line) => {
+    const shown = isLeftToBank(line) ? toCents(pixNoBanco) : 0;
+    const isMeant = isUncounted(line) || isLeftToBank(line);
+    return isMeant && toCents(line.apurado) > shown ? { line, amount: toCents(line.apurado) - shown } : [];
+  });
   return [
     ...(isGone(closing)
       ? [
@@ -107,13 +109,10 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
     ...(pixNoBanco
       ? [`${formataDinheiro(pixNoBanco)} em Pix não foram contados, mas o banco mostra que entraram: isto não falta.`]
       : []),
-    ...(openPix > 0 ? [`${formataDinheiro(fromCents(openPix))} em Pix, que ninguém contou. Confira no extrato.`] : []),
-    ...uncounted
-      .filter(({ apurado }) => toCents(apurado) > 0)
-      .map(
-        (line) =>
-          `${formataDinheiro(line.apurado)} em ${paymentTypeText(line.modalidade)}, que ninguém contou. Confira ${isVoucher(line) ? "os vales" : "no extrato"}.`,
-      ),
+    ...uncounted.map(
+      ({ line, amount }) =>
+        `${formataDinheiro(fromCents(amount))} em ${paymentTypeText(line.modalidade)}, que ninguém contou. Confira ${isVoucher(line) ? "os vales" : "no extrato"}.`,
+    ),
     ...voltaram.map(
       ({ valor, descricao }) =>
         `${formataDinheiro(valor)} voltaram ao cliente, e o comprovante ainda foi contado: ${descricao}.`,
