@@ -1,4 +1,4 @@
-/** Customers who have answered a quote and hear nothing: its seller was told, but may be ill or on holiday. */
+/** Customers who have answered a quote, or asked for a service in the portal, and hear nothing: who was told may be ill, or count on a colleague. */
 import type { PedidoJson, RespostaClienteJson } from "#schema/pedido/pedido_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -6,13 +6,15 @@ import { documentLabel, documentPath, documentType } from "../../../src/modules/
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay, lastDayOfWork } from "../../core/starting.ts";
 import { orders } from "./shared/orders.ts";
 
 const forgotten = defineEvent({
   key: "vendas.orcamento.sem_retorno",
-  name: "Clientes sem retorno a um orçamento",
-  description: "O cliente respondeu um orçamento há dias, e ninguém mexeu nele desde então",
+  name: "Clientes sem retorno",
+  description:
+    "O cliente respondeu um orçamento ou pediu um serviço pelo portal há dias, e ninguém mexeu nele desde então",
   group: "vendas",
 });
 
@@ -25,39 +27,64 @@ const waiting: Partial<Record<RespostaClienteJson, string>> = {
   RESPOSTA_CLIENTE_MAIS_PRAZO: "pede mais prazo",
 };
 
-const isTouched = (context: Context, { id = "", respostaClienteInfo }: PedidoJson): boolean =>
-  orders(context)
-    .versions(id)
-    .some(({ userId, at }) => userId && at > String(respostaClienteInfo?.respondidoEm));
+interface Wish {
+  tipo: string;
+  match: JsonObject;
+  /** The member that says when the customer has written. */
+  at: string;
+  isTouched: (context: Context, order: PedidoJson) => boolean;
+  text: (order: PedidoJson) => string;
+}
+const wishes: Wish[] = [
+  {
+    tipo: "orc",
+    match: { respostaCliente: Object.keys(waiting) },
+    at: "respostaClienteInfo.respondidoEm",
+    isTouched: (context, { id = "", respostaClienteInfo }) =>
+      orders(context)
+        .versions(id)
+        .some(({ userId, at }) => userId && at > String(respostaClienteInfo?.respondidoEm)),
+    text: ({ respostaCliente }) => waiting[respostaCliente!]!,
+  },
+  {
+    tipo: "os",
+    match: { origem: "portal", valorTotal: 0 },
+    at: "createdAt",
+    isTouched: (_, { createdAt, updatedAt }) => updatedAt! > createdAt!,
+    text: () => "pediu um serviço",
+  },
+];
 
-/** Tells everybody who may see quotes, once for each answer. */
+/** Tells everybody who may see them, once for each wish. */
 export function tellForgotten(context: Context): void {
   const until = addDays(today(), -DAYS);
   const last = lastDayOfWork(context);
   const from = last ? addDays(last, -DAYS) : addDays(until, -1);
-  const found = orders(context)
-    .list({
-      match: { tipo: "orc", situacao: "PENDENTE", respostaCliente: Object.keys(waiting) as RespostaClienteJson[] },
-      conditions: [
-        { fieldName: "respostaClienteInfo.respondidoEm", operator: "GTE", value: startOf(from) },
-        { fieldName: "respostaClienteInfo.respondidoEm", operator: "LT", value: startOf(until) },
-      ],
-    })
-    .filter((quote) => !isTouched(context, quote));
-  const [first] = found;
-  if (!first) return;
-  const told = found.map((quote) => {
-    const who = quote.pessoa?.nome || quote.respostaClienteInfo?.nome || "O cliente";
-    return `${who} ${waiting[quote.respostaCliente!]} (${documentLabel(quote)})`;
-  });
-  const { path, permission } = documentType("orc");
-  notify(context, {
-    event: forgotten,
-    title:
-      found.length === 1 ? "Um cliente espera retorno há dias" : `${found.length} clientes esperam retorno há dias`,
-    body: someOf(told),
-    actionUrl: found.length === 1 ? documentPath(first) : path,
-    permission: `${permission}.consulta`,
-  });
+  for (const { tipo, match, at, isTouched, text } of wishes) {
+    const found = orders(context)
+      .list({
+        match: { tipo, situacao: "PENDENTE", ...match },
+        conditions: [
+          { fieldName: at, operator: "GTE", value: startOf(from) },
+          { fieldName: at, operator: "LT", value: startOf(until) },
+        ],
+      })
+      .filter((order) => !isTouched(context, order));
+    const [first] = found;
+    if (!first) continue;
+    const told = found.map((order) => {
+      const who = order.pessoa?.nome || order.respostaClienteInfo?.nome || "O cliente";
+      return `${who} ${text(order)} (${documentLabel(order)})`;
+    });
+    const { path, permission } = documentType(tipo);
+    notify(context, {
+      event: forgotten,
+      title:
+        found.length === 1 ? "Um cliente espera retorno há dias" : `${found.length} clientes esperam retorno há dias`,
+      body: someOf(told),
+      actionUrl: found.length === 1 ? documentPath(first) : path,
+      permission: `${permission}.consulta`,
+    });
+  }
 }
 everyDay(tellForgotten);
