@@ -1630,6 +1630,17 @@ it("an advance in cash pays its part of the next wage, and stays in its month", 
   expect([safe.balance(), balanceOf(ana, safe.caixaId, startOf(ago(30)))]).toEqual([-300_00, -300_00]);
 });
 
+it("what a colleague had spent, and gets back, is no part of the wage that he gets weeks later", async () => {
+  const bank = makeBank();
+  const vencimento = startOf(ago(-26));
+  const wage = owe("pag", "Edmar Salgueiro", 2400, { descricao: "Salário", vencimento });
+  await bank.says([1, -86.4, "PIX ENVIADO EDMAR SALGUEIRO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect((await bank.call<ConferirResponseJson>("conferir", { lancamentoId: line!.id })).perguntas ?? []).toEqual([]);
+  titles(ana).update(wage, { ...titles(ana).get(wage), vencimento: startOf(ago(0)) });
+  expect(await bank.launches(line!.id)).toMatch(/86,40 pagam o que vence primeiro/);
+});
+
 it("what somebody gets beside his wage, and in time, is for overtime and no interest", async () => {
   const bank = makeBank();
   const wage = owe("pag", "Jandira Ramalho", 1750);

@@ -58,7 +58,7 @@ import {
 import { isBounced, isNamedIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { maybeIn } from "./people.ts";
-import { AGAIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, NEAR } from "./reach.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { mayPay } from "./singles.ts";
 
@@ -308,8 +308,9 @@ const ofOwn = (asked: Asked): { doubt: number; same: SameMoney }[] =>
     if (isForWork && advanceFor(asked, over, owedIn(over) - paid)) return { doubt: 10, same: paysWhole(asked, over) };
     const half = own.find(({ owed }) => isHalf(asked, owed));
     if (half) return { doubt: 20, same: paysPart(asked, own, [half]) };
-    // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned.
-    return paid % 10_00 === 0 || isForWork ? { doubt: 35, same: paysPart(asked, own, over) } : [];
+    // Nobody chooses an odd amount for a part. What somebody gets for his work is reckoned, once it is due; before, he gets back what he has spent.
+    const isReckoned = isForWork && over.some((one) => daysLate(asked, one) >= -NEAR.title);
+    return paid % 10_00 === 0 || isReckoned ? { doubt: 35, same: paysPart(asked, own, over) } : [];
   });
 
 /** Everybody's wages, of which each has a line of his own on one day. */
