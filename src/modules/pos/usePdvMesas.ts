@@ -13,6 +13,7 @@ import { hasConsumption } from "./shared/hasConsumption";
 import { perPerson, placeOf, sectorOf, timeOpen, toShare, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 import { useServiceFee } from "./useServiceFee";
+import { useSharers } from "./useSharers";
 
 const LONG = 4500;
 
@@ -22,7 +23,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const mesas = new MesasService();
   const mesaNumero = ref<number | string | null>(null);
   const mostraInfoConsumo = ref(false);
-  const dividirPara = ref(1);
+  const dividirPara = useSharers(() => sale.value);
   const consumptionControlConfig = computed(() => sales.value?.consumo);
   const temControleConsumo = computed(() => hasConsumption(consumptionControlConfig.value));
   const consumptionTypeLabel = computed(() => unitLabel(consumptionControlConfig.value?.type));
@@ -37,10 +38,6 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
   const valorPorPessoa = computed(() =>
     perPerson(toShare(sale.value) + fee.feeOf(fee.taxaDevida.value), dividirPara.value),
-  );
-  watch(
-    () => sale.value.id,
-    () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))),
   );
   // Guards against a race: of two quick choices the later one counts.
   let turn = 0;
