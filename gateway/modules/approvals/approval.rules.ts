@@ -24,6 +24,7 @@ import { rule } from "../../core/rules.ts";
 import { authorOf, greetingName, provenAddress } from "../people/shared/contacts.ts";
 
 const HOUR = 60 * 60 * 1000;
+const validFor = (type = "") => (approvalKinds.get(type)?.hours ?? 1) * HOUR;
 /** Most characters of a text in a request. */
 const MAX_TEXT = 1000;
 
@@ -143,7 +144,7 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
       records(context).remove(one.id!);
       endQuestion(context, one);
     }
-    const expiresAt = new Date(Date.now() + HOUR).toISOString();
+    const expiresAt = new Date(Date.now() + validFor(type)).toISOString();
     const { id: userId, name: userName } = context.user;
     const made = records(context).create({ ...request, userId, userName, expiresAt });
     askOwner(context, kind, made);
@@ -160,7 +161,7 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
       ...notice,
       priority: "PRIORITY_HIGH",
       actionUrl: pathOf(created),
-      expiresAt: Date.now() + HOUR,
+      expiresAt: Date.parse(created.expiresAt!),
     },
     readers,
   );
@@ -219,7 +220,7 @@ function decide(
     status: approved ? "STATUS_GRANTED" : "STATUS_REFUSED",
     decidedAt: new Date(now).toISOString(),
     // From now on this is the time until which the approval can be used.
-    expiresAt: approved ? new Date(now + HOUR).toISOString() : undefined,
+    expiresAt: approved ? new Date(now + validFor(approval.type)).toISOString() : undefined,
   } satisfies ApprovalJson);
   tellPages(context, "decided", updated.id!);
   endQuestion(context, updated);

@@ -85,6 +85,8 @@ export function tellDearer(context: Context, order: PurchaseOrderJson): void {
 defineApproval({
   type: APPROVAL,
   record: PurchaseOrderSchema,
+  // Whoever agrees may be away over the weekend, and the buyer has gone home when he answers.
+  hours: 72,
   describe(id, context) {
     const order = purchaseOrders(context).get(id);
     const usualPrice = usualPrices(context, order);

@@ -464,7 +464,10 @@ it("an order above the limit is issued with consent, which ends where the order 
     { approval: { type: "compras.pedido.aprovacao", recordId: order.id } },
     buyer,
   );
+  // On Friday evening he asks, and on Monday morning he gets it.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 63 * 3_600_000 });
   await ask("POST", `/approvals/${approval.id}/decide`, { approved: true });
+  vi.useRealTimers();
   const [item] = order.items!;
   const change = (quantity: number, unitPrice = item.unitPrice) =>
     ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity, unitPrice } });

@@ -19,6 +19,8 @@ export interface ApprovalKind {
    * `percentual` and `limite`.
    */
   describe: (recordId: string, context: Context) => RecordFacts;
+  /** So long a request can be decided, and then used; without it an hour, since a customer waits. */
+  hours?: number;
   /** An amount or a percentage is approved; without one there is nothing to approve. */
   measured?: boolean;
   /** The customer whose own consent does as well, and what she is asked: a link is mailed to her. */
