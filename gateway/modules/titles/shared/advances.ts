@@ -140,6 +140,13 @@ export function isFor({ pessoaId, descricao = "" }: Named, title: ContasJson): b
   return name.length > 1 && fold(descricao).split(/\W+/).includes(name);
 }
 
+/** Whether the bank's words name him with more than his first name, unless the register knows whose it was. */
+function isSentTo({ pessoaId, descricao }: Named, title: ContasJson): boolean {
+  if (pessoaId) return pessoaId === title.pessoaId;
+  const name = new Set(wordsIn(title.pessoaNome).filter(({ length }) => length > 2));
+  return new Set(wordsIn(descricao).filter((word) => name.has(word))).size > 1;
+}
+
 /** Whether it comes off this bill. None comes off bus fares, and one on the 13th salary off that alone, unless the bill is for the second half. */
 export function comesOff({ pessoaId, what, amount }: Advance, title: ContasJson): boolean {
   if (FARES.test(fold(title.descricao ?? ""))) return false;
@@ -166,7 +173,7 @@ function isWithout(context: Context, title: ContasJson, { at, amount }: Advance)
   });
   if (!last || last.pagamentos?.some(isOff) || toCents(last.totalPago) !== toCents(valor)) return false;
   const paidAt = last.ultimoPagamentoEm!;
-  const isHis = (one: Named) => isCalledAdvance(one, title) && isFor(one, title);
+  const isHis = (one: Named) => (isCalledAdvance(one, title) && isFor(one, title)) || isSentTo(one, title);
   return paidBefore(context, { isHis, at: paidAt, amount }).some((one) => one.at < paidAt);
 }
 
@@ -205,6 +212,32 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
 /** All that people have got in advance, but for cash of the till. */
 export const givenBefore = (context: Context, at: string): Advance[] =>
   paidBefore(context, { isHis: () => true, at, more: calledAdvance });
+
+/** Wages are paid each month: what was sent so many days before one is due came after the last one. */
+const SINCE_LAST = 28;
+
+/**
+ * From a tenth to half of a wage that somebody got by bank since the last one, where nobody has said what it was: launched from the statement,
+ * an advance bears only the bank's words. Less is given beside the wage, such as for meals and fares.
+ */
+export function sentUnexplained(context: Context, title: ContasJson): Advance[] {
+  const { valor, vencimento } = title;
+  if (!vencimento || !isWage(title) || besideWage(title.descricao)) return [];
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "EXTRATO", planoContaId: ["", usualPlaces(context, false).planoContaId ?? ""] },
+      conditions: [
+        ...around([vencimento], SINCE_LAST, 1),
+        { fieldName: "valor", operator: "LTE", value: String(-Number(valor) / 10) },
+        { fieldName: "valor", operator: "GTE", value: String(-Number(valor) / 2) },
+      ],
+    })
+    .filter(
+      (one) => isStanding(one) && !isForeign(one.tipoMoeda) && !isCalledAdvance(one, title) && isSentTo(one, title),
+    )
+    .map(asAdvance);
+}
 
 /** What of it was for this bill. It may stand with the wages, and the bill with the commissions. */
 export const advancesOf = (title: ContasJson, given: readonly Advance[]): Advance[] =>

@@ -10,7 +10,7 @@ import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
 import { moneyFaults } from "../../../checkMoney.ts";
 import { newId } from "../../../core/records.ts";
 import { outcome } from "../../../core/testCompanies.ts";
-import { isStanding } from "../../cash/shared/movements.ts";
+import { isStanding, postMovement } from "../../cash/shared/movements.ts";
 import { makeShops } from "../../cash/testShop.ts";
 import { makeTitles } from "./titles.ts";
 
@@ -220,6 +220,39 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   expect(await pay("Vale-transporte", 187.2)).toBe("done");
   expect(await pay("Salário de dezembro", 2000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s1\.700,00/);
   vi.useRealTimers();
+});
+
+it("takes off a wage what was sent for it by bank since the last one, though nobody has said what it was for", async () => {
+  const shop = makeShop("soap");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Jéssica Moura" });
+  const sent = (ago: number, amount: number, more = {}) =>
+    postMovement(ana, {
+      ...{ account: shop.safe, amount: -amount * 100, source: "EXTRATO", sourceId: newId(), key: newId() },
+      ...{ createdAt: new Date(Date.now() - ago * 86_400_000).toISOString(), tipoPagamento: "TRANSFERENCIA BANCARIA" },
+      ...{ descricao: "PIX ENVIADO JESSICA MOURA", ...more },
+    });
+  // Last month's wage, the advance, what is known to be for something else, a namesake's, and for the bus.
+  const { id: planoContaId } = ana.records(PlanoContaSchema).create({ codigo: "8", nome: "Uniformes", tipo: "D" });
+  sent(31, 700);
+  sent(21, 300);
+  sent(12, 190, { planoContaId });
+  sent(9, 245, { descricao: "PIX ENVIADO JESSICA LIMA" });
+  sent(8, 40);
+  const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "wage" }, [
+    { key: "1", descricao: "Salário", valor: 1800, pessoaId, pessoaNome: "Jéssica Moura" },
+  ]);
+  const pay = (more = {}) =>
+    outcome(
+      call(ana, "POST", "/contas/add-pagamento", {
+        id: bill!.id,
+        pagamento: { formaPagamentoId, caixaId: shop.safe, valor: 1800 },
+        ...more,
+      }),
+    );
+  expect(await pay()).toMatch(/já recebeu R\$\s300,00 em [^,]+\. Descontar .* agora R\$\s1\.500,00/);
+  expect([await pay({ withdrawnBefore: true }), shop.inSafe()]).toEqual(["done", -700 - 300 - 190 - 245 - 40 - 1500]);
 });
 
 it("asks once about the advance of each month, where the wage is entered without it", async () => {

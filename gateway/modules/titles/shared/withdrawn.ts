@@ -25,6 +25,7 @@ import {
   givenBefore,
   isCalledAdvance,
   isFor,
+  sentUnexplained,
   stillToTakeOff,
   takenOff,
 } from "./advances.ts";
@@ -210,7 +211,7 @@ function advanceOff(
   if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
   const cash = cashFor(context, title, lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
-  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given)];
+  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...sentUnexplained(context, title)];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
