@@ -42,7 +42,7 @@ import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest, withoutNext } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
-import { passOverLeavers, renew } from "./shared/renewal.ts";
+import { followKits, passOverLeavers, renew } from "./shared/renewal.ts";
 
 // --- What a cycle holds
 
@@ -490,6 +490,7 @@ async function resume({ store, orgId }: Context, id: string): Promise<void> {
 everyDay(readjustByPlan);
 everyDay(chargeLate);
 everyDay(passOverLeavers);
+everyDay(followKits);
 everyDay(async (context) => {
   for (const problem of (await renewContracts(context)).problems) console.warn(`Company ${context.orgId}: ${problem}`);
 });

@@ -125,6 +125,35 @@ it("goes on with the customer as he is by now, and with what was typed for the c
   expect(now({ id: now(usual).contract!.recurrenceCreatedId }).pessoa).toMatchObject(rita);
 });
 
+it("hands kits over with the parts of their month, and with those that were chosen for somebody", async () => {
+  at("2027-03-10");
+  const products = ana.records(ProdutoSchema);
+  const [malbec, merlot, brut] = ["Malbec", "Merlot", "Brut"].map(
+    (nome) => products.create({ nome, un: "UN", situacao: "ATIVO", valorUnitario: 50 }).id!,
+  );
+  const boxOf = (itemId?: string) => ({
+    ...{ nome: "Caixa do mês", situacao: "ATIVO", valorUnitario: 99, composto: true },
+    composicao: [{ id: "1", itemId, tipo: "PRODUTO", quantidade: 2 }],
+  });
+  const { id: box = "" } = products.create(boxOf(malbec));
+  const [usual, own] = [
+    await make({}, { servicos: [], produtos: [{ produtoId: box, quantidade: 1 }] }),
+    await make({}, { servicos: [], produtos: [{ produtoId: box, quantidade: 1 }] }),
+  ];
+  const [line] = own.produtos!;
+  const product = { ...line, composicao: [{ ...line!.composicao![0], produtoId: merlot }] };
+  await shop.call(ana, "PUT", `/pedidos/${own.id}/produtos/${line!.id}`, { product });
+  for (const order of [usual, own]) await pay(order);
+  const april = [await renew(usual), await renew(own)];
+  await shop.call(ana, "PUT", `/produtos/${box}`, { produto: boxOf(brut), updateMask: { paths: ["composicao"] } });
+  const inside = (order: PedidoJson) => [now(order).valorTotal, now(order).produtos![0]!.composicao![0]!.produtoId];
+  await vi.waitFor(() => expect(april.map(inside)).toEqual([[99, brut], [99, merlot]])); // prettier-ignore
+  expect([usual, own].map(inside)).toEqual([[99, malbec], [99, merlot]]); // prettier-ignore
+  expect([await renew(april[0]!), await renew(april[1]!)].map(inside)).toEqual([[99, brut], [99, merlot]]); // prettier-ignore
+  const stock = [malbec, merlot, brut].map((id) => products.get(id!).quantidadeEstoqueTotal);
+  expect(stock).toEqual([-2, -6, -4]);
+});
+
 it("pays nobody who has left for the cycles that come, and his colleague as before", async () => {
   at("2027-03-10");
   const people = ana.records(PersonSchema);

@@ -104,6 +104,7 @@ export const historyTexts: Record<string, string> = {
   producaoMesa: "",
   contractLineId: "",
   valorPartes: "",
+  partesDoCadastro: "",
   nfse: "",
   files: "",
   userUpdateId: "",

@@ -3,17 +3,22 @@ import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
-import type { Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { apart } from "../../../core/once.ts";
 import { inPortions } from "../../../core/pieces.ts";
+import { followRecords } from "../../../core/records.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
 import { byThoseHere, continuedDocument, copyOf } from "../../orders/shared/documents.ts";
+import { withoutUsualParts, withPartsOfToday } from "../../orders/shared/lines.ts";
 import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { withLinesOf } from "../cycleDocument.ts";
@@ -108,7 +113,8 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
   const next = cycles.find(({ state }) => state === "coming")!;
   const { type: recurrenceType, increment: recurrenceIncrement } = rhythmOf(facts, next.number);
   const { produtos, servicos, ...rest } = withLinesOf(own, next);
-  const named = <L extends Line>(lines: L[] = []) => lines.map((line) => ({ ...line, contractLineId: lineId(line) }));
+  const named = <L extends Line>(lines: L[] = []) =>
+    lines.map((line) => ({ ...withoutUsualParts(line), contractLineId: lineId(line) }));
   return {
     source: { ...rest, produtos: named(produtos), servicos: named(servicos) },
     terms: {
@@ -156,6 +162,40 @@ export async function passOverLeavers(context: Context): Promise<void> {
       changeOrder(context, id, (stored) => soldNow(context, stored), { right: null });
   });
 }
+
+const withKitsOfToday = (context: Context, order: PedidoJson): PedidoJson => {
+  const [produtos, servicos] = [
+    withPartsOfToday(context, order.produtos),
+    withPartsOfToday(context, order.servicos),
+  ] as const;
+  const isSame = produtos === order.produtos && servicos === order.servicos;
+  return isSame ? order : { ...order, produtos: [...produtos], servicos: [...servicos] };
+};
+
+/** Cycles are made two weeks before they begin: a kit whose parts change meanwhile is handed over with the new ones. */
+export async function followKits(context: Context): Promise<void> {
+  const open = orders(context).list({
+    match: { tipo: CONTRACT, situacao: "PENDENTE" },
+    conditions: [{ fieldName: "contract.recurrenceDueDate", operator: "GTE", value: startOf(today()) }],
+  });
+  const coming = open.filter(({ contract = {}, nfeId, nfceId }) => {
+    const begin = contract.previousDueDate || contract.startDate;
+    return begin && dayOf(begin) >= today() && !nfeId && !nfceId;
+  });
+  await inPortions(coming, (order) => {
+    if (withKitsOfToday(context, order) !== order)
+      changeOrder(context, order.id!, (stored) => withKitsOfToday(context, stored), { right: null });
+  });
+}
+
+followRecords((store, { typeName }, { org, id, before }) => {
+  if (!before || (typeName !== ProdutoSchema.typeName && typeName !== ServicoSchema.typeName)) return;
+  const partsIn = ({ composicao }: ProdutoJson | ServicoJson) =>
+    JSON.stringify(composicao?.map(({ itemId, quantidade }) => [itemId, quantidade]) ?? []);
+  if (partsIn(before) === partsIn(store.get(typeName, org, id)!.data)) return;
+  // Each night does the same for what a stop has interrupted, and for companies that share the register.
+  store.afterwards(() => void apart(() => followKits(new Context(store, { orgId: org }))).catch(console.error));
+});
 
 /** Links the cycle to the next one. */
 function leadTo(context: Context, id: string, made: PedidoJson): void {

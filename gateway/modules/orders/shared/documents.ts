@@ -29,6 +29,7 @@ import {
   productLine,
   serviceLine,
   withTypedCommission,
+  withoutUsualParts,
 } from "./lines.ts";
 import { createOrder, demandRight, ENTERED, personOf, settled, tellPages, withAlteration } from "./orders.ts";
 import { seenTogether } from "./seenTotals.ts";
@@ -309,7 +310,7 @@ export function copyOf(
   // Agreed prices are those of today, as is what goes on to the professional.
   const isAgreed = Boolean(order.partnership?.partnershipId);
   const own = <Line extends PedidoProdutoJson | PedidoServicoJson>(line: Line): Line => ({
-    ...line,
+    ...(goesOn ? line : withoutUsualParts(line)),
     ...((currentPrices || (isAgreed && !line.precoManual)) &&
       isPriced(line) && { valorUnitario: 0, precoManual: false }),
     ...(!goesOn && { dataFimGarantia: undefined }),

@@ -298,6 +298,36 @@ export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson
   return withAllInner(context, parts);
 }
 
+/** Whether a line has the parts of the register. As long as nobody changes them it keeps its answer, whatever becomes of the register. */
+function hasUsualParts(
+  context: Context,
+  line: SoldLine,
+  parts: readonly ItemComposicaoJson[],
+  stored?: AnyLine,
+): boolean {
+  const key = partsKey(parts);
+  if (stored && key === partsKey(stored.composicao ?? [])) return Boolean(stored.partesDoCadastro);
+  return parts.length > 0 && key === partsKey(usualParts(context, line));
+}
+
+/** A copied line without the parts that nobody has chosen for it: it gets those that the register has by now. */
+export const withoutUsualParts = <Line extends AnyLine>(line: Line): Line =>
+  line.partesDoCadastro ? { ...line, composicao: undefined } : line;
+
+/** Lines that nobody has handed over yet, with the parts of the register as far as nobody has chosen others. */
+export function withPartsOfToday<Line extends AnyLine>(context: Context, lines: readonly Line[] = []): readonly Line[] {
+  const next = lines.map((line) => {
+    if (!line.partesDoCadastro) return line;
+    const sold: SoldLine = "servicoId" in line ? { isService: true, produtoId: line.servicoId } : line;
+    const composicao = usualParts(context, sold);
+    if (!composicao.length || partsKey(composicao) === partsKey(line.composicao ?? [])) return line;
+    if (sold.isService) return { ...line, composicao };
+    const product = context.records(ProdutoSchema).find(productIdOf(sold));
+    return { ...line, composicao, custoUnitario: costWithParts(context, product, composicao) };
+  });
+  return next.every((line, place) => line === lines[place]) ? lines : next;
+}
+
 /** What one costs now. What is put together at the sale costs what its parts do, unless somebody has typed its cost. */
 export function costWithParts(
   context: Context,
@@ -570,6 +600,7 @@ function registerLine(
     composto: product.composto,
     valorPartes,
     composicao,
+    partesDoCadastro: hasUsualParts(context, line, composicao ?? [], isSame ? stored : undefined),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original && !(isSame && isUntouched && !stored.precoManual),
@@ -670,6 +701,13 @@ export function serviceLine(
     ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1)
     : agreed && toCents(agreed.commission);
   const parts = line.composicao?.length || isSame || !service?.composto ? line.composicao : partsOfService(service);
+  const composicao =
+    parts &&
+    withAllInner(
+      context,
+      parts.map((part) => settledPart(context, part)),
+    );
+  const sold = { isService: true, produtoId: line.servicoId };
   return {
     ...line,
     pedidoId: order.id,
@@ -682,12 +720,8 @@ export function serviceLine(
     repasseValor: fromCents(Math.round((share ?? 0) * Number(quantidade))),
     composto: service ? service.composto : line.composto,
     valorPartes,
-    composicao:
-      parts &&
-      withAllInner(
-        context,
-        parts.map((part) => settledPart(context, part)),
-      ),
+    composicao,
+    partesDoCadastro: hasUsualParts(context, sold, composicao ?? [], isSame ? stored : undefined),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: price !== original,
