@@ -3,7 +3,7 @@ import { computed } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import { orTell } from "@/modules/orders/shared/orTell";
-import { dueFee, feeMembers, toggledFee } from "@/modules/orders/shared/serviceFee";
+import { asksForFee, dueFee, feeMembers, toggledFee } from "@/modules/orders/shared/serviceFee";
 import { imprimirComanda } from "./printRoll";
 import type { Pdv } from "./usePdv";
 
@@ -35,10 +35,7 @@ export function useServiceFee(pdv: Pdv) {
   const applyDueFee = async () =>
     void (taxaDevida.value && (await pdv.settled()) && (await applyFee(feeMembers(sale.value, taxaDevida.value))));
 
-  // What others had paid of it stays in the bill of guests who refuse it.
-  const temTaxa = computed(
-    () => (Number(sale.value.acrescimoValor ?? 0) > 0 && !control.value?.semTaxa) || taxaDevida.value > 0,
-  );
+  const temTaxa = computed(() => asksForFee(sale.value) || taxaDevida.value > 0);
   async function toggleTaxaServico(on = !temTaxa.value) {
     const { id } = sale.value;
     if (on === temTaxa.value || !id) return;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { toggledFee } from "./serviceFee";
+import { asksForFee, toggledFee } from "./serviceFee";
 
 /** Four guests, each with goods for 42.00; the usual fee is 10 %. */
 const bill = (acrescimoValor: number, ...paid: number[]) => ({
@@ -20,4 +20,13 @@ it.each([
   ["all take it", bill(0), true, 16.8],
 ])("of the service fee of four guests, each pays his own: %s", (_what, sale, isOn, fee) => {
   expect(toggledFee(sale, isOn, 10).acrescimoValor).toBe(fee);
+});
+
+it("the fee that others have paid is refused by who is left, and one that a joined bill brought along can be", () => {
+  const refused = (sale: object) => asksForFee({ ...sale, consumptionControl: { semTaxa: true } });
+  expect([refused(bill(12.6, 46.2, 46.2, 46.2)), refused(bill(8)), asksForFee(bill(16.8, 46.2))]).toEqual([
+    false,
+    true,
+    true,
+  ]);
 });

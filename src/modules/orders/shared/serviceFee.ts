@@ -21,6 +21,10 @@ export const feeMembers = ({ valorSubtotal }: PedidoJson, percent: number): Pedi
   acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), percent)),
 });
 
+/** Whether those who still have to pay are asked for a fee: what others have paid of a refused one is theirs. Joined bills may bring one along. */
+export const asksForFee = (sale: PedidoJson): boolean =>
+  toCents(sale.acrescimoValor) > 0 && !(sale.consumptionControl?.semTaxa && paidCents(sale));
+
 /**
  * What changes when the guests take the fee on (`usual` percent) or refuse it. Those who have paid have settled theirs: it changes
  * for who is left at the table. If only so much is open as the fee is, all goods are paid, and that is what was refused.
