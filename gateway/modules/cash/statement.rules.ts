@@ -40,10 +40,10 @@ import {
   keepBalance,
   newLines,
   noon,
-  ofSister,
   ownStatement,
   paidBeforeOpening,
   readInto,
+  warnOfSister,
   within,
 } from "./statement/importing.ts";
 import { launch } from "./statement/paying.ts";
@@ -213,7 +213,7 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
     );
   const { statement, avisos } = ownStatement(context, account, all);
   demandNowhereElse(context, account, statement);
-  avisos.push(...ofSister(context, account, statement));
+  avisos.push(...warnOfSister(context, account, statement));
   const before = imports(context).first({
     match: { caixaId },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],

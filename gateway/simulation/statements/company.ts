@@ -414,7 +414,8 @@ export class Company {
 
   enterPayment(id: string, tipo: string, valor: number, how = "pix"): Promise<unknown> {
     const pagamento = { formaPagamentoId: how, valor, ...(how !== "cash" && { caixaId: "bank" }) };
-    return this.call("/contas/add-pagamento", { id, tipo, pagamento });
+    // All of it, whatever a supplier owes for returned goods.
+    return this.call("/contas/add-pagamento", { id, tipo, pagamento, withdrawnBefore: false });
   }
 
   /** What was paid by boleto, and is credited on a coming morning. */

@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { fold } from "../../../core/filter.ts";
+import { fold, type Query } from "../../../core/filter.ts";
 import { around, balanceOf } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
 import { withoutLines } from "../shared/statementLines.ts";
@@ -22,37 +22,38 @@ const DATED_AHEAD = 120;
 const isCheque = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
   CHEQUE.test(fold(descricao)) && !SENT_BACK.test(fold(descricao)) && !billsIn(descricao).length;
 
-/** What customers have paid by cheque into another account than the line's, such as the till's. */
-const takenElsewhere = (
+/** What was entered as paid by cheque, in whatever account, long before the line or just after it. */
+const entered = (
   context: Context,
-  { caixaId, data = "" }: ExtratoLancamentoJson,
-  match: { valor?: number } = {},
+  { data = "" }: ExtratoLancamentoJson,
+  match: Query<MovimentoCaixaJson>["match"],
 ): MovimentoCaixaJson[] =>
   context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { ...match, tipoPagamento: "CHEQUE", source: ["TITULO", "PEDIDO"] },
+      match: { ...match, tipoPagamento: "CHEQUE" },
       conditions: around([data], DATED_AHEAD, 1),
       orderBy: [{ fieldName: "createdAt" }],
     })
-    .filter((one) => one.caixa !== caixaId && one.valor! > 0 && !one.aReceber && isStanding(one));
+    .filter(isStanding);
+
+/** What customers have paid by cheque into another account than the line's, such as the till's. */
+const takenElsewhere = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  match: { valor?: number } = {},
+): MovimentoCaixaJson[] =>
+  entered(context, line, { ...match, source: ["TITULO", "PEDIDO"] }).filter(
+    ({ caixa, valor, aReceber }) => caixa !== line.caixaId && valor! > 0 && !aReceber,
+  );
 
 /** Cheques of just this amount that were taken in a till, and come back from the bank now. */
 export const depositedFromTill = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
   takenElsewhere(context, line, { valor: -line.valor! });
 
 /** As much as the line's money that was paid from a till with a cheque, such as a customer's that was passed on. */
-export const passedOn = (
-  context: Context,
-  { caixaId, valor, data = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson[] =>
-  context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { valor, tipoPagamento: "CHEQUE", source: "TITULO" },
-      conditions: around([data], DATED_AHEAD, 1),
-    })
-    .filter((one) => one.caixa !== caixaId && !one.reversesId && isStanding(one));
+export const passedOn = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  entered(context, line, { valor: line.valor, source: "TITULO" }).filter(({ caixa }) => caixa !== line.caixaId);
 
 interface Cheque {
   id: string;
@@ -77,15 +78,15 @@ function undeposited(context: Context, line: ExtratoLancamentoJson, currency?: s
   const owed = openInvoices(context, line, { tipo: "rec", tipoPagamento: "CHEQUE" }, [AGAIN_DAYS, NEAR.title]);
   return [
     ...taken.map((one) => ({
-      ...{
-        id: one.id!,
-        cents: toCents(one.valor),
-        label: `${one.descricao}${one.pessoaNome ? ` (${one.pessoaNome})` : ""}`,
-      },
+      id: one.id!,
+      cents: toCents(one.valor),
+      label: `${one.descricao}${one.pessoaNome ? ` (${one.pessoaNome})` : ""}`,
       paid: () => [bringHere(context, { ...line, valor: one.valor }, one)],
     })),
     ...owed.map((one) => ({
-      ...{ id: idOf(one), cents: one.owed, label: labelOf(one) },
+      id: idOf(one),
+      cents: one.owed,
+      label: labelOf(one),
       paid: () => payWhole(context, line, [one]),
     })),
   ];
@@ -108,15 +109,10 @@ export const ofCheques: Recogniser = (asked) => {
 export const ofOwnCheques: Recogniser = (asked) => {
   const { context, line, account, paid } = asked;
   if (!isCheque(line)) return undefined;
-  const entered = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { valor: line.valor, tipoPagamento: "CHEQUE" },
-      conditions: around([line.data!], DATED_AHEAD, 1),
-      orderBy: [{ fieldName: "createdAt" }],
-    })
-    .filter((one) => isStanding(one) && !one.reversesId && mayBeHere(context, one, account.tipoMoeda));
-  const given = withoutLines(context, entered);
+  const given = withoutLines(
+    context,
+    entered(context, line, { valor: line.valor }).filter((one) => mayBeHere(context, one, account.tipoMoeda)),
+  );
   if (given.length) return given.map((one) => standsFor(asked, one, one.pessoaNome));
   const owed = openInvoices(context, line, { tipo: "pag", valorAberto: fromCents(paid) }, [DATED_AHEAD, AGAIN_DAYS]);
   return owed.flatMap((one) => paysAll(asked, [one]) ?? []);

@@ -239,7 +239,7 @@ export const within = (from?: string, until?: string) => [
 ];
 
 /** Whoever works in two companies may have the wrong one before him: says whose account the statement is, or where it was read. */
-export function ofSister(context: Context, account: CaixaJson, statement: Statement): string[] {
+export function warnOfSister(context: Context, account: CaixaJson, statement: Statement): string[] {
   const told = statement.account;
   if (told && isNumber(numberOf(account), told)) return [];
   return sistersRead(context).flatMap(({ there, name }) => {
