@@ -2,7 +2,7 @@
 import type { PurchaseOrderJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { reais } from "./paper.ts";
-import { billsOf, costForPrice, paidFor, purchases, type Purchase } from "./purchases.ts";
+import { billsOf, costForPrice, creditsOf, paidFor, purchases, type Purchase } from "./purchases.ts";
 import { cents, isMissed, priceToday } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { CNPJ, COMPANY, productIds, products, SUPPLIER, type ProductId, type Town } from "./town.ts";
@@ -183,23 +183,27 @@ export const buyFromFarmer = step<{ product: ProductId; quantity: number; price:
 const standing = (town: Town) => purchases(town).filter(({ isUndone }) => !isUndone);
 const text = ({ boxes, product }: Purchase) => `the ${boxes} boxes of ${products[product].name}`;
 
-export const payBillOfSupplier = step<object>({
+export const payBillOfSupplier = step<{ isLess?: boolean }>({
   weight: 3,
   draw: (choice, town) => {
     choice.one(standing(town));
-    return {};
+    return { isLess: choice.one([false, true]) };
   },
-  says: () => "Ana pays the supplier's next bill by Pix.",
-  take: async (_, town) => {
+  says: ({ isLess }) =>
+    `Ana pays the supplier's next bill by Pix, ${isLess ? "less what he owes for returned goods" : "whatever he owes for returned goods"}.`,
+  take: async ({ isLess = false }, town) => {
     const [bill] = await billsOf(town);
     if (!bill) throw new NotNow();
+    const credits = isLess ? await creditsOf(town) : [];
+    const left = credits.reduce((rest, { divida }) => Math.max(0, rest - cents(divida)), cents(bill.divida));
     await town.call("Ana", "POST", "/contas/add-pagamento", {
       id: bill.id,
       tipo: "pag",
       pagamento: { formaPagamentoId: "pix", valor: bill.divida },
+      withdrawnBefore: isLess,
     });
-    town.paper.pay("bank", SUPPLIER, cents(bill.divida), "Ana");
-    town.tell(`He gets ${reais(cents(bill.divida))}.`);
+    if (left) town.paper.pay("bank", SUPPLIER, left, "Ana");
+    town.tell(`He gets ${reais(left)}.`);
   },
 });
 

@@ -31,3 +31,7 @@ export const billsOf = async (town: Town): Promise<ContasJson[]> =>
   (await openTitles(town, { tipo: "pag", origem: "NFE_ENTRADA" })).toSorted((a, b) =>
     a.vencimento!.localeCompare(b.vencimento!),
   );
+
+/** What he owes for goods that went back after they were paid. */
+export const creditsOf = (town: Town): Promise<ContasJson[]> =>
+  openTitles(town, { tipo: "rec", origem: "DEVOLUCAO_COMPRA" });
