@@ -155,6 +155,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
         : precoAprazo(precoVista, { acrescimo, lucro }, { avista: today, aprazo: item.vendaPrecoAprazoAnterior }),
       Number(item.vendaPrecoAprazoAnterior ?? 0),
     );
+  // Without a margin the price stays, which is no sale at cost.
+  const kept = origem === "nenhuma" && custoBase > 0 && precoVista > round(custoBase);
   const seraCadastrado =
     !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta = itemEhSemEstoque(item, options.naturezaOperacao)
@@ -177,7 +179,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
     custoBase,
     custoTotal: Number(item.total ?? 0),
     lucro,
-    rotuloOrigem: originLabels[origem],
+    lucroMostrado: kept ? Math.round(variacao(precoVista, custoBase)!) : lucro,
+    rotuloOrigem: kept ? "do preço de hoje" : originLabels[origem],
     precoVista,
     precoPrazo,
     precoVistaAtual: Number(item.vendaPrecoAvistaAnterior ?? 0),
