@@ -563,6 +563,29 @@ it("a refund by a delivery app lowers what it owes, since its payout of the week
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("what a marketplace has paid for a sale that came back comes off its next payout, though that looks like one of fewer sales", async () => {
+  const bank = testBank({ call: (_, ...asked) => ask(...asked) }, ana);
+  const market = { nome: "Feira Feliz", tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: true };
+  const { id: formaPagamentoId = "" } = ana.records(PaymentMethodSchema).create(market);
+  const sellThere = () => sell(1, 100, { payments: [{ formaPagamentoId, valorPago: 100 }] });
+  const passOn = async () => {
+    await bank.says([0, 84, "REPASSE FEIRA FELIZ"]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  };
+  const sentBack = await sellThere();
+  await passOn();
+  await back(sentBack, 1, "asPaid");
+  await sellThere();
+  await sellThere();
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  await passOn();
+  const owed = titles(ana).list({ match: { pessoaNome: "Feira Feliz" } });
+  vi.useRealTimers();
+  expect([bank.balance(), owed.map(({ situacao }) => situacao)]).toEqual([168_00, Array(3).fill("QUITADO")]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it.each([
   ["a part", 11],
   ["all", 2],

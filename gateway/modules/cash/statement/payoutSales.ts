@@ -44,7 +44,7 @@ export function kindIn(line: ExtratoLancamentoJson): string | undefined {
 export const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
 /** Whether the text names the marketplace or delivery app that owes it: these pay when the goods have arrived, whatever day was expected. */
-export const isOfMarket = ({ title, name }: Invoice, text?: string): boolean =>
+export const isOfMarket = ({ title, name }: Pick<Invoice, "title" | "name">, text?: string): boolean =>
   title?.tipoPagamento === "CARTEIRA DIGITAL" && isNamedIn(text, name);
 /** So many days before it was expected, or after. */
 export const MARKET_DAYS = 15;
@@ -158,10 +158,10 @@ export function byDays(
   });
 }
 
-/** What is due by the line's day, by days. */
-const dueDays = ({ data }: ExtratoLancamentoJson, all: readonly Invoice[]): Invoice[][] => [
+/** What is due by the line's day, by days, and all that a marketplace owes. */
+const dueDays = ({ data, descricao }: ExtratoLancamentoJson, all: readonly Invoice[]): Invoice[][] => [
   ...Map.groupBy(
-    all.filter((one) => dayOf(one.due!) <= dayOf(data!)),
+    all.filter((one) => dayOf(one.due!) <= dayOf(data!) || isOfMarket(one, descricao)),
     (one) => dayOf(one.due!),
   ).values(),
 ];

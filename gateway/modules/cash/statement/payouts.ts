@@ -13,7 +13,7 @@ import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from
 import { cardTypes, passedOnTypes, paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
-import { feeBehind, loweredBy, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
+import { feeBehind, loweredBy, owedBehind, takeFromPayout } from "../../policies/shared/keptRefunds.ts";
 import { lowerPayable, soldFor, titles } from "../../titles/shared/titles.ts";
 import { around } from "../shared/balances.ts";
 import { foundAs } from "../shared/fit.ts";
@@ -27,7 +27,7 @@ import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
 import { comingTo } from "./groups.ts";
-import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { idOf, invoiceOf, openInvoices, owedIn, type Invoice } from "./invoices.ts";
 import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
 import { launch, matchWithRest, payTogether, payWhole } from "./paying.ts";
 import {
@@ -166,7 +166,8 @@ function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Pay
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
   if (apart > (areOfMarket(sales, money) ? MARKET_DAYS : sales.every(isVoucher) ? MOST_DAYS : NEAR_DAYS))
     return undefined;
-  const whole = owedIn(sales) + backIn(refunds);
+  // Marketplaces give back their fee for it.
+  const whole = owedIn(sales) + (areOfMarket(sales, money) ? -1 : 1) * backIn(refunds);
   // What goes back may go without its fee, which is high where many instalments were paid at once.
   const more = -kept - feeIn(sales);
   const feesBack = () => addCents(refunds.map((one) => money.feeBehind(one) + ROUNDED));
@@ -261,20 +262,22 @@ function withoutOne(money: Money, own: Sales, beside: Beside, counts: readonly F
  * Marketplaces pay each sale once its buyer has it, and none that he has given back: any of those that are open, less the usual
  * fee. Where none come to the line, or no payout has told its fee yet, it pays what is due first.
  */
-function someOfMarket(money: Money, open: readonly Invoice[]): Payout[] {
+function someOfMarket(money: Money, open: readonly Invoice[], refunds: readonly MovimentoCaixaJson[]): Payout[] {
   const sales = open.filter((one) => isOfMarket(one, money.text));
   const isUnknown = money.usual === undefined && lackFee(sales, money);
   const kept = money.usual ?? (isUnknown ? KEPT_BY_MARKETS / 100 : 0);
   const owed = owedIn(sales);
   const inAll = Math.round(owed * (1 - kept));
-  if (inAll - money.come <= sales.length) return [];
-  const sold = Math.round(money.come / (1 - kept));
+  const back = backIn(refunds) - addCents(refunds.map(money.feeBehind));
+  const sold = Math.round(money.come / (1 - kept)) + back;
+  if (!sales.length) return [];
+  if (owed - sold <= sales.length) return explained(money, asExpected(sales), { refunds });
   // They round each fee, and the usual one is known by such amounts.
   const some = (isUnknown ? [] : [0, 1, -1, 2, -2, 3, -3])
     .map((off) => comingTo(sold + off, sales, (one) => one.owed))
     .find((found) => found?.length);
-  if (some) return [{ ...asExpected(some), kept: owedIn(some) - money.come, doubt: KNOWN }];
-  return [{ ...asExpected(sales), kept: owed - inAll, inAll, doubt: MISSING }];
+  if (some) return [{ ...asExpected(some), refunds, kept: owedIn(some) - backIn(refunds) - money.come, doubt: KNOWN }];
+  return [{ ...asExpected(sales), refunds, kept: owed - inAll, inAll, doubt: isUnknown ? MISSING : KNOWN }];
 }
 
 /** What may come together with the sales of a day, though it was typed otherwise. */
@@ -476,12 +479,17 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
     feeBehind: (refund) => feeBehind(context, refund),
     ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usuallyKept(context, line) }),
   };
-  const refunds = refundsByCard(context, line);
+  const byMarket = Map.groupBy(refundsByCard(context, line), (one) =>
+    owedBehind(context, one).some((title) => isOfMarket({ title, name: title.pessoaNome }, line.descricao)),
+  );
+  const refunds = byMarket.get(false) ?? [];
+  // A marketplace takes what went back off its next payout, whichever sales that pays.
+  const ofMarket = (byMarket.get(true) ?? []).filter(({ createdAt }) => dayOf(createdAt!) < dayOf(line.data!));
   const pessoaNome = [...new Set(namesIn(open))];
   const due = open.length ? openInvoices(context, line, { tipo: "pag", pessoaNome }, [WIDE.title, NEAR.title]) : [];
   const isTheirs = (one: MovimentoCaixaJson) => pessoaNome.includes(loweredBy(context, one)[0]?.pessoaNome ?? "");
   const off: Beside[] = [
-    ...someOf(due).flatMap((bills) => someOf(refunds).map((some) => ({ bills, refunds: some }))),
+    ...someOf(due).flatMap((bills) => someOf(refunds).map((some) => ({ bills, refunds: [...ofMarket, ...some] }))),
     ...refundsOfOpen(context, line)
       .filter(isTheirs)
       .map((one) => ({ refunds: [one] })),
@@ -490,6 +498,8 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   if (isAhead) return paidAhead(money, line, all, off);
   const possible = salesBehind(context, line, open, all);
   const alone = possible.flatMap((own) => off.flatMap((one) => explained(money, own, one)));
+  const less = ofMarket.length ? likeliest([...alone, ...someOfMarket(money, all, ofMarket)]) : undefined;
+  if (less) return less;
   const counts = countsBefore(context, line);
   const mistyped = [...typedAsCash(context, line), ...typedAsOthers(context, line, counts)];
   const inAll = comeInAll(context, line, open);
@@ -504,7 +514,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
     ...[...possible, asExpected([])].flatMap((own) => withMistyped(money, own, mistyped)),
     ...possible.flatMap((own) => withMore(money, own)),
-    ...someOfMarket(money, all),
+    ...someOfMarket(money, all, []),
     ...shared.flatMap((one) => [{ ...one, inAll, doubt: one.doubt + KNOWN }, ...saleOf(money, one)]),
   ]);
 }
@@ -519,9 +529,21 @@ export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson):
       )
     : [];
 
-/** The invoices without what was kept of their payout. */
-function lessKept(context: Context, line: ExtratoLancamentoJson, payout: readonly Invoice[], kept: Cents): Invoice[] {
-  const parts = share(Math.max(0, kept), payout.map(owedOf));
+/** The invoices without what was kept of their payout. `sold`: it pays only so much of them, the first ones first. */
+function lessKept(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  payout: readonly Invoice[],
+  kept: Cents,
+  sold = owedIn(payout),
+): Invoice[] {
+  let left = sold;
+  const paid = payout.map(({ owed }) => {
+    const part = Math.min(left, owed);
+    left -= part;
+    return part;
+  });
+  const parts = share(Math.max(0, kept), paid);
   return payout.map((one, place) => {
     const off = { id: keptBy(line) + newId(), amount: parts[place]!, reason: "Taxa retida a mais", at: line.data };
     return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(line.data!)) : one;
@@ -544,11 +566,15 @@ function pay({ context, line }: Asked, { sales, bills = [], refunds = [], counte
 }
 
 /** Pays a part of these sales, with its part of what was kept of all. */
-function payShare({ context, line }: Asked, { sales, kept, inAll }: Payout): void {
-  const part = proportion(kept, line.valor, fromCents(inAll!));
-  if (part >= 0) return payTogether(context, line, lessKept(context, line, sales, part));
+function payShare({ context, line }: Asked, { sales, refunds = [], kept, inAll }: Payout): void {
+  const part =
+    proportion(kept, line.valor, fromCents(inAll!)) - addCents(refunds.map((one) => feeBehind(context, one)));
+  if (part >= 0) {
+    const sold = toCents(line.valor) + backIn(refunds) + part;
+    return matchWithRest(context, line, refunds, lessKept(context, line, sales, part, sold));
+  }
   const more = launch(context, line, feeOf(context, true), { amount: -part, key: `${line.id}-${newId()}` });
-  matchWithRest(context, line, [more], sales);
+  matchWithRest(context, line, [...refunds, more], sales);
 }
 
 /** What the user reads about a payout. */

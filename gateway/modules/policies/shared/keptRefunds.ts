@@ -12,7 +12,7 @@ import { keepTitle, titles } from "../../titles/shared/titles.ts";
 import { returns } from "./returns.ts";
 
 /** The titles by which the acquirer pays for what this refund gives back. */
-function owedBehind(context: Context, { sourceId = "", sourceKey = "" }: MovimentoCaixaJson): ContasJson[] {
+export function owedBehind(context: Context, { sourceId = "", sourceKey = "" }: MovimentoCaixaJson): ContasJson[] {
   const order = orders(context).find(returns(context).find(sourceId)?.vendaId ?? "");
   const payment = order?.pagamentos?.find(({ id }) => sourceKey.includes(`:${id}:`));
   const origemId = payment ? titleKeys(payment) : [];
