@@ -232,8 +232,13 @@ function linkedRegisters(): string[] {
 
 it("each register to which an address with an id leads opens that record", async () => {
   const page = await system.signIn(desktop);
-  // The sample company has none yet.
+  // The sample company has none of these yet.
   await askAs(page, "POST", "/sped-fiscal", { spedFiscal: { competencia: "2026-11" } });
+  const { nfeList } = await askAs<{ nfeList: { chave: string }[] }>(page, "POST", "/nfe/list", {
+    situacoes: ["AUTORIZADA"],
+  });
+  const letter = { chave: nfeList[0]!.chave, correcao: "São três volumes, e não dois" };
+  await askAs(page, "POST", "/cce", { cce: letter });
   const paths = linkedRegisters();
   assert.ok(paths.includes("/pessoas") && paths.includes("/marketplace"));
   /** A register reads the record that it opens; carts also read the address of their store. */
