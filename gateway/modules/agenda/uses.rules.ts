@@ -3,12 +3,11 @@ import { type AllocatedResourceJson, EventSchema, type EventJson } from "#schema
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { Context } from "../../core/context.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
-import { followRecords } from "../../core/records.ts";
 import { livesOn } from "../../core/uses.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
+import { whenSwitchedOff } from "../people/shared/switchedOff.ts";
 
 const isToCome = ({ status, startTime = "", recurrenceRule, seriesEnd, cancelledFrom }: EventJson): boolean =>
   status !== "EVENT_STATUS_CANCELLED" &&
@@ -65,15 +64,8 @@ const stillOffered = defineEvent({
  * Tells whoever has switched somebody off what goes on in the agenda: a customer keeps his times, of which he is reminded, and
  * others still book with a professional.
  */
-followRecords((store, { typeName }, { org, id, action, author }) => {
-  if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
-  const context = new Context(store, { orgId: org });
-  const people = context.records(PersonSchema);
-  const person = people.find(id);
-  if (person?.status !== "PERSON_STATUS_INACTIVE") return;
-  const [, before] = people.versions(id);
-  if (before?.data.status === "PERSON_STATUS_INACTIVE") return;
-  const resources = context.records(ResourceSchema).list({ match: { personId: id } });
+whenSwitchedOff((context, person, author) => {
+  const resources = context.records(ResourceSchema).list({ match: { personId: person.id } });
   if (resources.some((resource) => !resource.inactive)) {
     const title = `${person.name} está inativo, e a agenda ainda marca horários com ele`;
     const body =
@@ -82,7 +74,7 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
   }
   const { length } = context
     .records(EventSchema)
-    .list({ match: { customerId: id } })
+    .list({ match: { customerId: person.id } })
     .filter(isToCome);
   if (!length) return;
   const title = `${person.name} está inativo e tem ${countText(length, "horário marcado", "horários marcados")}`;

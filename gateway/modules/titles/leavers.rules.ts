@@ -1,13 +1,12 @@
 /** Tells whoever has switched somebody off which bills go on for him: the wage of who has left would be paid with the others. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
-import { Context } from "../../core/context.ts";
+import type { Context } from "../../core/context.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
-import { followRecords } from "../../core/records.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
+import { whenSwitchedOff } from "../people/shared/switchedOff.ts";
 import { isLastOne } from "./daily.rules.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -35,15 +34,8 @@ leavesBehind((context, userId) => {
   return names.join("; ");
 });
 
-followRecords((store, { typeName }, { org, id, action, author }) => {
-  if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
-  const context = new Context(store, { orgId: org });
-  const people = context.records(PersonSchema);
-  const person = people.find(id);
-  if (person?.status !== "PERSON_STATUS_INACTIVE") return;
-  const [, before] = people.versions(id);
-  if (before?.data.status === "PERSON_STATUS_INACTIVE") return;
-  for (const { id: titleId, numero, descricao, valor, tipoMoeda } of billsGoingOn(context, [id]))
+whenSwitchedOff((context, person, author) => {
+  for (const { id: titleId, numero, descricao, valor, tipoMoeda } of billsGoingOn(context, [person.id!]))
     notifyKeeper(
       context,
       {
