@@ -10,9 +10,9 @@ import {
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import {
-  contentToSend,
   isApprovedAt,
   TEMPLATE_CHANNELS,
+  wholeContent,
   WHATSAPP_OFFICIAL as OFFICIAL,
 } from "../../../src/modules/messages/shared/templateTexts.ts";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
@@ -27,6 +27,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { accountsWith, accountTemplates, REFUSED, reviewOf } from "./shared/metaTemplates.ts";
 import { sendTest } from "./shared/sending.ts";
 
@@ -150,11 +151,15 @@ rule(MessageTemplateService.method.create, ({ messageTemplate = {} }, context) =
   return { messageTemplate: write(context, template) };
 });
 
-/** A changed text has to be approved by Meta again. */
-const afterChange = ({ status, approved, ...rest }: WhatsAppOfficialJson): WhatsAppOfficialJson => ({
+/** A changed text has to be approved by Meta again. Until then the former one stays in use: nobody thinks of reminders that have stopped. */
+const afterChange = (
+  { status, approved, approvedContent, ...rest }: WhatsAppOfficialJson,
+  former = "",
+): WhatsAppOfficialJson => ({
   ...rest,
   status: "",
   approved: approved || status === "APPROVED",
+  approvedContent: status === "APPROVED" ? former : approvedContent,
   rejectedReason: "",
 });
 
@@ -170,7 +175,7 @@ rule(MessageTemplateService.method.update, ({ id, messageTemplate = {}, updateMa
   return {
     messageTemplate: write(
       context,
-      isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!) } : after,
+      isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!, before.content) } : after,
       key,
     ),
   };
@@ -201,7 +206,7 @@ rule(MessageTemplateService.method.setDefault, ({ id }, context) => {
 /** The template with example values and the company's name. */
 function render(context: Context, template: MessageTemplateJson) {
   const { eventType, channel, subject = "" } = template;
-  const content = contentToSend(template);
+  const content = wholeContent(template);
   const examples = Object.fromEntries(
     (eventOf(eventType)?.variables ?? []).map(({ expression, example }) => [expression!.slice(2, -2), example]),
   );
@@ -254,6 +259,7 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
     throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
   if (!template.integrationId) throw invalid("Escolha a conta de envio antes de enviar o modelo para a Meta.");
   const name = fold(template.name!).replace(/[^a-z\d]+/g, "_");
+  const isSameAccount = template.whatsappOfficial?.integrationIds?.includes(template.integrationId);
   const whatsappOfficial: WhatsAppOfficialJson = {
     name,
     language: "pt_BR",
@@ -262,6 +268,7 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
     submittedAt: new Date().toISOString(),
     rejectedReason: "",
     integrationIds: [template.integrationId],
+    ...(!isSameAccount && { approvedContent: "" }),
   };
   write(context, { ...template, whatsappOfficial }, id);
   return { whatsappOfficial };
@@ -272,18 +279,32 @@ function reviewed(template: MessageTemplateJson): WhatsAppOfficialJson {
   const status =
     state.status === "PENDING" ? reviewOf(template.content, Date.parse(state.submittedAt ?? "")) : "PENDING";
   if (status === "PENDING") return state;
-  return status === "REJECTED" ? { ...state, status, rejectedReason: REFUSED } : { ...state, status, approved: true };
+  return status === "REJECTED"
+    ? { ...state, status, rejectedReason: REFUSED }
+    : { ...state, status, approved: true, approvedContent: "" };
+}
+
+/** Stores what Meta has decided meanwhile. */
+function lookAtMeta(context: Context, template: MessageTemplateJson): MessageTemplateJson {
+  const whatsappOfficial = reviewed(template);
+  return whatsappOfficial === template.whatsappOfficial || template.systemDefault
+    ? template
+    : write(context, { ...template, whatsappOfficial }, template.id);
 }
 
 rule(MessageTemplateService.method.syncWhatsAppOfficial, ({ ids = [] }, context) => ({
-  messageTemplateList: ids.map((id) => {
-    const template = find(context, id);
-    const whatsappOfficial = reviewed(template);
-    return whatsappOfficial === template.whatsappOfficial || template.systemDefault
-      ? template
-      : write(context, { ...template, whatsappOfficial }, id);
-  }),
+  messageTemplateList: ids.map((id) => lookAtMeta(context, find(context, id))),
 }));
+
+/** Whoever sends a text for approval goes on with his day: it is in use as soon as Meta approves it, though nobody looks. */
+export function followReviews(context: Context): void {
+  const waiting = context
+    .records(MessageTemplateSchema)
+    .list({ match: { channel: OFFICIAL } })
+    .filter(({ whatsappOfficial }) => whatsappOfficial?.status === "PENDING");
+  for (const { id } of waiting) lookAtMeta(context, find(context, id));
+}
+everyMinute((store) => forEachCompany(store, followReviews));
 
 rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, context) => {
   const { channel } = context.records(IntegrationSchema).get(integrationId);

@@ -15,7 +15,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import { templateNow, wordsBy } from "./shared/chosenTemplate.ts";
-import "./messageTemplate.rules.ts";
+import { followReviews } from "./messageTemplate.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-templates-"));
 const stores: Store[] = [];
@@ -84,7 +84,7 @@ it("puts no text in use whose fields customers would read by their names", async
   expect(wordsBy(foreign, "CHANNEL_SMS", { "cliente.nome": "Rita" }).content).toBe("Olá, ! ");
 });
 
-it("uses an official template only while Meta approves exactly this text", async () => {
+it("goes on with the approved text of an official template until Meta approves the changed one, though nobody looks", async () => {
   const official = { ...ready, channel: "CHANNEL_WHATSAPP_OFFICIAL" };
   const made = await create({
     ...official,
@@ -111,13 +111,25 @@ it("uses an official template only while Meta approves exactly this text", async
     id: made.id,
     messageTemplate: { ...changed, whatsappOfficial: { status: "APPROVED" } },
   });
-  expect(messageTemplate).toMatchObject({ isDefault: false, whatsappOfficial: { status: "", approved: true } });
-  await call("POST", "/whatsapp-official/submit", { id: made.id });
-  vi.setSystemTime(Date.now() + 60_000);
+  expect(messageTemplate).toMatchObject({ isDefault: true, whatsappOfficial: { status: "", approved: true } });
+  const goesOut = () =>
+    templateNow(ana, official as typeof official & { channel: "CHANNEL_WHATSAPP_OFFICIAL" }).content;
+  const submit = async () => {
+    await call("POST", "/whatsapp-official/submit", { id: made.id });
+    const before = goesOut();
+    vi.setSystemTime(Date.now() + 60_000);
+    followReviews(ana);
+    return [before, goesOut()];
+  };
+  const former = "Olá, {{cliente.nome}}! Está pronto.";
+  expect(await submit()).toEqual([former, former]);
   expect((await sync()).whatsappOfficial).toMatchObject({
     status: "REJECTED",
     rejectedReason: expect.stringContaining("variável"),
   });
+  const content = "Oi, {{cliente.nome}}! Pode vir buscar.";
+  await call("PUT", "", { id: made.id, messageTemplate: { ...(await sync()), content } });
+  expect(await submit()).toEqual([former, content]);
 });
 
 it("sends an official template only by accounts that have its approval", async () => {

@@ -126,16 +126,18 @@ export function textsAt(context: Context, account: string): MessageTemplateJson[
 export function accountTemplates(context: Context, account: string): AccountTemplate[] {
   const { made, deleted } = keptOf(context, account);
   const sent = textsAt(context, account)
-    .filter(({ whatsappOfficial: state }) => state!.status && !state!.metaId)
+    .filter(({ whatsappOfficial: state }) => (state!.status || state!.approvedContent) && !state!.metaId)
     .map(({ id, content, whatsappOfficial: meta = {} as WhatsAppOfficialJson }): AccountTemplate => {
-      const status = meta.status === "PENDING" ? reviewOf(content, Date.parse(meta.submittedAt ?? "")) : meta.status;
+      const now = meta.status === "PENDING" ? reviewOf(content, Date.parse(meta.submittedAt ?? "")) : meta.status;
+      const former = now === "APPROVED" ? "" : meta.approvedContent;
+      const status = former ? "APPROVED" : now;
       return {
         id: `modelo-${id}`,
         name: meta.name,
         category: "UTILITY",
         language: meta.language,
         status,
-        body: content,
+        body: former || content,
         buttonDetails: [],
       };
     });
@@ -195,7 +197,7 @@ export function deleteAtMeta(context: Context, account: string, name: string): v
       records.update(template.id!, {
         ...template,
         isDefault: false,
-        whatsappOfficial: { ...template.whatsappOfficial, status: "", approved: false },
+        whatsappOfficial: { ...template.whatsappOfficial, status: "", approved: false, approvedContent: "" },
       });
     }
   });

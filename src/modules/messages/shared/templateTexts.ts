@@ -35,9 +35,9 @@ export const metaStatusLabel = (status?: string): string =>
 export const metaStateLabel = (state?: WhatsAppOfficialJson): string =>
   !state?.status && state?.approved ? "Alteração não enviada à Meta" : metaStatusLabel(state?.status);
 
-/** Whether Meta lets the text pass: it approves templates for one business account. */
-export const isApprovedAt = ({ whatsappOfficial: state }: MessageTemplateJson, integrationId?: string): boolean =>
-  state?.status === "APPROVED" &&
+/** Whether Meta lets a text of the template pass, be it the one before the last change. It approves templates for one business account. */
+export const isApprovedAt = ({ whatsappOfficial: state = {} }: MessageTemplateJson, integrationId?: string): boolean =>
+  (state.status === "APPROVED" || Boolean(state.approvedContent)) &&
   (!integrationId || !state.integrationIds?.length || state.integrationIds.includes(integrationId));
 
 const channelOf = (value?: string) => TEMPLATE_CHANNELS.find((channel) => channel.value === value);
@@ -46,8 +46,8 @@ export const templateChannelLabel = (value?: string): string => channelOf(value)
 
 export const templateChannelIcon = (value?: string): string => channelOf(value)?.icon ?? "ri-send-plane-line";
 
-/** The text as it goes out, its variables still open: the buttons that Meta knows stand below it with their links. */
-export function contentToSend({ content = "", whatsappOfficial = {} }: MessageTemplateJson): string {
+/** The present text, its variables still open: the buttons that Meta knows stand below it with their links. */
+export function wholeContent({ content = "", whatsappOfficial = {} }: MessageTemplateJson): string {
   const { buttonTexts = [], buttonParams = [] } = whatsappOfficial;
   const buttons = buttonParams.map((link, index) =>
     // Some templates have links without a button's text.
@@ -55,6 +55,10 @@ export function contentToSend({ content = "", whatsappOfficial = {} }: MessageTe
   );
   return [content, ...buttons.filter(Boolean).map((button) => `▸ ${button}`)].join("\n");
 }
+
+/** The text as it goes out: a changed one that Meta has not approved yet waits, and the former one goes on. */
+export const contentToSend = (template: MessageTemplateJson): string =>
+  wholeContent({ ...template, content: template.whatsappOfficial?.approvedContent || template.content });
 
 /** The view in which the preview shows a channel. */
 export const templatePreviewKind = (value?: string): "email" | "whatsapp" =>

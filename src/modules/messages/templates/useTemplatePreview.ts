@@ -3,7 +3,7 @@ import type { MessageTemplateJson } from "#schema/message_template/message_templ
 import { useLoad } from "@/core/dialogs/useLoad";
 import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
 import type { MessagePreviewData } from "@/modules/messages/shared/preview";
-import { contentToSend, templatePreviewKind } from "@/modules/messages/shared/templateTexts";
+import { templatePreviewKind, wholeContent } from "@/modules/messages/shared/templateTexts";
 
 /** The template as a customer would get it. Only the answer to the latest text is shown. */
 export function useTemplatePreview(
@@ -16,7 +16,7 @@ export function useTemplatePreview(
   async function render(): Promise<MessagePreviewData> {
     const { eventType = "", channel = "", subject = "", content = "" } = template();
     if (!eventType || !content) return {};
-    const answer = await service.preview({ eventType, channel, subject, content: contentToSend(template()) });
+    const answer = await service.preview({ eventType, channel, subject, content: wholeContent(template()) });
     return {
       channel: templatePreviewKind(channel),
       renderedSubject: answer.subject ?? "",
