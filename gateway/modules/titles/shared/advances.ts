@@ -213,6 +213,17 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
 export const givenBefore = (context: Context, at: string): Advance[] =>
   paidBefore(context, { isHis: () => true, at, more: calledAdvance });
 
+/** By law, half of the 13th salary is paid by the end of November and the rest by 20 December: about as much as an advance. */
+function mayBeThirteenth(context: Context, { createdAt = "", valor }: MovimentoCaixaJson, title: ContasJson): boolean {
+  const day = dayOf(createdAt).slice(5);
+  if (day < "11-01" || day > "12-20") return false;
+  // An advance was as much in the month before.
+  return !context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { valor }, conditions: around([createdAt], 45, -20) })
+    .some((one) => isStanding(one) && isSentTo(one, title));
+}
+
 /** Wages are paid each month: what was sent so many days before one is due came after the last one. */
 const SINCE_LAST = 28;
 
@@ -234,7 +245,12 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
       ],
     })
     .filter(
-      (one) => isStanding(one) && !isForeign(one.tipoMoeda) && !isCalledAdvance(one, title) && isSentTo(one, title),
+      (one) =>
+        isStanding(one) &&
+        !isForeign(one.tipoMoeda) &&
+        !isCalledAdvance(one, title) &&
+        isSentTo(one, title) &&
+        !mayBeThirteenth(context, one, title),
     )
     .map(asAdvance);
 }

@@ -255,6 +255,32 @@ it("takes off a wage what was sent for it by bank since the last one, though nob
   expect([await pay({ withdrawnBefore: true }), shop.inSafe()]).toEqual(["done", -700 - 300 - 190 - 245 - 40 - 1500]);
 });
 
+it("takes what was sent in December for no advance, unless as much was sent in November: it may be the 13th salary", async () => {
+  const shop = makeShop("xmas");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-12-29T12:00:00Z") });
+  const told: string[] = [];
+  for (const [name, sent] of [
+    ["Caio Braga", { "2027-11-30": 900, "2027-12-20": 780 }],
+    ["Davi Nunes", { "2027-11-19": 800, "2027-12-20": 800 }],
+  ] as const) {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name });
+    for (const [day, amount] of Object.entries(sent))
+      postMovement(ana, {
+        ...{ account: shop.safe, amount: -amount * 100, source: "EXTRATO", sourceId: newId(), key: newId() },
+        ...{ createdAt: `${day}T15:00:00Z`, descricao: `PIX ENVIADO ${name.toUpperCase()}` },
+      });
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao: "Salário", valor: 1800, pessoaId, pessoaNome: name },
+    ]);
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 1800 };
+    told.push(await outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento })));
+  }
+  vi.useRealTimers();
+  expect(told).toEqual(["done", expect.stringMatching(/recebeu R\$\s800,00 em 20\/12.*agora R\$\s1\.000,00/)]);
+});
+
 it("asks once about the advance of each month, where the wage is entered without it", async () => {
   const shop = makeShop("halves");
   const { ana } = shop.people;
