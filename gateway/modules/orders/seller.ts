@@ -26,7 +26,7 @@ import { isOfOthers } from "./shared/seenTotals.ts";
 export function tellSeller(
   context: Context,
   order: PedidoJson,
-  notice: Pick<Notice, "event" | "title" | "body">,
+  notice: Pick<Notice, "event" | "title" | "body" | "together">,
 ): void {
   const permission = `${documentType(order.tipo).permission}.consulta`;
   const sellers = usersOf(context, order.vendedor?.id);

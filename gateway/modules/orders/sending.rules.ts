@@ -1,6 +1,7 @@
 /** Sends documents and payment links to customers. Their history records what was sent. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -18,6 +19,7 @@ import {
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { calledName } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { inPortions } from "../../core/pieces.ts";
@@ -40,6 +42,7 @@ import { putRight } from "../people/shared/corrections.ts";
 import { checkoutAddress, checkoutPage } from "../store/shared/checkoutPage.ts";
 import { creditBeside } from "../titles/shared/creditLetters.ts";
 import { documentToken } from "./links.ts";
+import { tellSeller } from "./seller.ts";
 import { versionOf } from "./shared/offered.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 import { withServiceFee } from "./shared/serviceFee.ts";
@@ -99,18 +102,40 @@ interface Parcel {
 /** Sends a message. If the company has no account for the channel, answers the text, for sending it with the user's own app. */
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
 
+const untold = defineEvent({
+  key: "vendas.aviso_nao_enviado",
+  name: "Aviso ao cliente não enviado",
+  description: "Um aviso automático de um documento seu não saiu pela conta de envio da empresa",
+  group: "vendas",
+});
+
+/** Nobody looks into the history for what should have gone by itself, such as while the company's phone was away. */
+function tellUntold(context: Context, { order, channel }: Parcel, body: string): void {
+  const accounts = context.records(IntegrationSchema).list();
+  // Who has never connected WhatsApp reads where he sets up the notice that it does not go out.
+  if (channel !== "CHANNEL_EMAIL" && !accounts.some((one) => one.channel?.startsWith("CHANNEL_WHATSAPP"))) return;
+  const title = `${documentLabel(order)}: o aviso${order.pessoa?.nome ? ` para ${order.pessoa.nome}` : ""} não saiu`;
+  const tellOf = () => ({ title: "Avisos automáticos a clientes não saíram", body });
+  tellSeller(context, order, { event: untold, title, body, together: { count: 1, tellOf, actionUrl: "/pedidos" } });
+}
+
 /** Sends a message that nobody waits for: answers why it has not gone, or "". */
 export async function trySending(
   context: Context,
   parcel: Parcel,
   withoutAccount = "nenhuma conta de envio está conectada",
 ): Promise<string> {
-  try {
-    return (await dispatch(context, parcel)) && withoutAccount;
-  } catch (failure) {
-    if (!(failure instanceof Refusal)) throw failure;
-    return failure.message;
-  }
+  const attempt = async () => {
+    try {
+      return (await dispatch(context, parcel)) && withoutAccount;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      return failure.message;
+    }
+  };
+  const problem = await attempt();
+  if (problem && !context.caller.user) tellUntold(context, parcel, problem);
+  return problem;
 }
 
 /** Whether the customer reads more than what was sold: notes, or a number or an address in what somebody has typed elsewhere. */

@@ -2,9 +2,11 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema, type AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 
@@ -120,6 +122,25 @@ it("on entering, a stage tells the customer once and passes the document on; cir
   await move(dizzy, { acompanhamentoId: "ped-pronto" });
   await automation.stagesAtRest();
   expect((await read(dizzy)).events!.length).toBeLessThan(40);
+});
+
+it("tells the seller of a notice that did not go out because the company's phone was away", async () => {
+  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_WHATSAPP"] }];
+  const regras = [{ trigger: "ON_ENTER", actions }];
+  const withRules = etapas.map((stage) => ({ ...stage, regras: stage.id === "ped-pronto" ? regras : [] }));
+  await save("pipeline-pedidos", { etapas: withRules }, ["etapas"]);
+  const told = async () => {
+    const id = await order({ pessoa: { nome: "Rita", telefone: "31991110001" } });
+    await move(id, { acompanhamentoId: "ped-pronto" });
+    await automation.stagesAtRest();
+    return inboxOf(ana, "loja.admin").filter(({ title }) => title?.endsWith("o aviso para Rita não saiu")).length;
+  };
+  expect(await told()).toBe(0);
+  const status = "INTEGRATION_STATUS_DISCONNECTED" as const;
+  ana.records(IntegrationSchema).create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status });
+  expect(await told()).toBe(1);
+  await save("pipeline-pedidos", { etapas }, ["etapas"]);
 });
 
 it("a customer hears once of a stage that his order had left by mistake, and again when it was really away", async () => {
