@@ -46,6 +46,13 @@ function rolledOver(from: number, to: number): number {
   return to < from && from > size * 0.9 && to < size * 0.1 ? size : 0;
 }
 
+/** No nozzle gives as much between two fill-ups, even if the station's program was silent for weeks. */
+const BEYOND_SALES = 100_000;
+
+/** Whether a reading is that of another totaliser, since pump or totaliser were replaced: no fuel moves one like this. */
+const isReplaced = (jump: number, list: readonly AbastecimentoJson[]): boolean =>
+  jump > BEYOND_SALES || -jump > litresOf(list);
+
 /** Whether the fill-up has a reading. Those typed by hand and those of some pumps have none, but still move the totaliser. */
 const hasReadings = ({ encerranteFinal }: AbastecimentoJson): boolean => Number(encerranteFinal ?? 0) > 0;
 const litresOf = (list: readonly AbastecimentoJson[]): number =>
@@ -85,9 +92,10 @@ export function readNozzle(
     const [from, to] =
       first === undefined ? [reading, reading + Number(volume ?? 0)] : [first, Number(encerranteFinal)];
     const jump = litres3(from - reading + rolledOver(reading, from));
+    const unseen = isReplaced(jump, list) ? 0 : jump;
     if (jump)
-      saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: jump });
-    litros += jump + to - from + rolledOver(from, to);
+      saltos.push({ dataHora, encerranteFinalAnterior: litres3(reading), encerranteInicial: from, litros: unseen });
+    litros += unseen + to - from + rolledOver(from, to);
     reading = to;
     if (situacao === "SITUACAO_AFERIDO") afericao += Number(volume ?? 0);
     if (situacao !== "SITUACAO_VENDIDO") continue;
@@ -234,7 +242,9 @@ const time = (at = "") =>
   });
 
 export const jumpWarnings = ({ numBico, saltos }: Reading): string[] =>
-  saltos.map(
-    ({ dataHora, litros, encerranteFinalAnterior, encerranteInicial }) =>
-      `Bico ${numBico}: o encerrante foi de ${formataNumero(encerranteFinalAnterior, 3)} a ${formataNumero(encerranteInicial, 3)} sem abastecimento (${formataNumero(litros, 3)} L), antes de ${time(dataHora)}.`,
-  );
+  saltos.map(({ dataHora, litros, encerranteFinalAnterior, encerranteInicial }) => {
+    const jump = `Bico ${numBico}: o encerrante foi de ${formataNumero(encerranteFinalAnterior, 3)} a ${formataNumero(encerranteInicial, 3)}`;
+    return litros
+      ? `${jump} sem abastecimento (${formataNumero(litros, 3)} L), antes de ${time(dataHora)}.`
+      : `${jump} antes de ${time(dataHora)}. Se a bomba foi trocada, registre a intervenção em Posto › Bombas.`;
+  });
