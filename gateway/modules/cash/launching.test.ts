@@ -1200,6 +1200,20 @@ it("who pays some months of his contract ahead has credit", async () => {
   expect(await launched(bank, 663)).toMatch(/663,00 foram pagos adiantado.*crédito do cliente/);
 });
 
+it("who pays for a sale that was cancelled meanwhile has credit, unless he has ordered the same anew", async () => {
+  const bank = makeBank();
+  const sale = sell(bank, "Odila Serpa", 147);
+  await shop.call(ana, "POST", `/pedidos/${sale}/cancel`, { reason: "Não pagou" });
+  await bank.says([0, 147, "PIX RECEBIDO ODILA SERPA"]);
+  expect(await launched(bank, 147)).toMatch(/147,00 são o valor de Pedido.*Odila Serpa.*fica como crédito do cliente/);
+  const { pessoa, servicos } = orders(ana).get(sale);
+  const { id } = createOrder(ana, { tipo: "ped", pessoa, servicos });
+  expect(await launched(bank, 147)).toMatch(/^MESMO_DINHEIRO: R\$\s147,00 faltam em [^.]*\.$/);
+  await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Não pagou" });
+  expect(await launched(bank, 147, "SIM")).toBe("done");
+  expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa!.id } })?.saldo).toBe(147);
+});
+
 it("who pays two months in one transfer, without the fine of the late one, pays each of them once", async () => {
   const bank = makeBank();
   const late = owe("rec", "Condomínio Edifício Lagoa Vista", 1980, {

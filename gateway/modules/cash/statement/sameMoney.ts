@@ -25,6 +25,7 @@ import { ofNicknamed } from "./nicknamed.ts";
 import { inOthersInvoice } from "./othersInvoice.ts";
 import { paidAtOnce } from "./paidAtOnce.ts";
 import type { Said } from "./paying.ts";
+import { paidInVain } from "./paidInVain.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { ofSister, withSister } from "./sisters.ts";
@@ -94,6 +95,7 @@ const incoming: Weighed = [
   [12, sentOtherwise],
   [26, ofNamedCards],
   [24, withOther],
+  [HARDLY - 1, paidInVain],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
   [HARDLY + 5, ofBroughtDebts],
