@@ -131,6 +131,11 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
       };
     });
   });
+  if (messages.some(({ channel }) => channel === "CHANNEL_WHATSAPP_OFFICIAL"))
+    throw invalid(
+      "O WhatsApp oficial só envia modelos aprovados pela Meta, e relatórios não são modelos. Envie por e-mail, ou conecte um número por QR Code.",
+      "canais",
+    );
   const [enviados, falhas] = [messages.length, failed];
   // All of them leave or none, so that a second try reaches nobody twice.
   context.transaction(() => {

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -127,6 +128,13 @@ it("reaches all of a plan's customers or none, each where he gets his bills", as
   const before = sent();
   // No account for WhatsApp is connected.
   await expect(call(`${at}/send`, {})).rejects.toThrow("WhatsApp");
+  const official = {
+    name: "Oficial",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    status: "INTEGRATION_STATUS_CONNECTED",
+  } as const;
+  clerk.records(IntegrationSchema).create(official);
+  await expect(call(`${at}/send`, {})).rejects.toThrow("aprovados pela Meta");
   expect(sent()).toBe(before);
   await call(at, { reportPlan: { ...reportPlan, canais: ["CANAL_EMAIL"] } }, "PUT");
   expect(await call(`${at}/send`, {})).toMatchObject({ enviados: 1, semContato: 1 });
