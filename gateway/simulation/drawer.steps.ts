@@ -9,7 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { HOLDER, launchLine } from "./bank.ts";
 import { readStatement } from "./bank.steps.ts";
 import { reais, type Moved } from "./paper.ts";
-import { placeOf, untold } from "./sales.ts";
+import { placeOf, UNSAID, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { centres, ICE, type Colleague, type Town } from "./town.ts";
 
@@ -32,11 +32,14 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
   const cameFor = (line: Moved) => (one: Moved) =>
     one.deal && one.deal === line.deal && one.to === line.from && one.at <= line.at;
   // Of two who were paid for one sale, each gives her own money back.
+  // What only the bank had told is given back by the office, and was never hers.
+  const brought = (line: Moved) => (one: Moved) =>
+    one.by === line.by || (one.by === UNSAID && line.by === "office" && one.cents === line.cents);
   // The slip of a sale that its holder disputes stays with hers.
   const isOfHers = (line: Moved) =>
     line.to !== HOLDER &&
     own.some(cameFor(line)) &&
-    (line.by === by || !town.paper.money.some((one) => one.by === line.by && cameFor(line)(one)));
+    (line.by === by || !town.paper.money.some((one) => brought(line)(one) && cameFor(line)(one)));
   const received = town.paper.money.filter((line) => own.includes(line) || isOfHers(line));
   return {
     pix: town.paper.lies("bank", received),
