@@ -25,7 +25,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
 import { everyDay } from "../../core/starting.ts";
-import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { demandWindow, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { addressNow, provenAddress } from "../people/shared/contacts.ts";
@@ -104,6 +104,7 @@ function deliver(
     return "";
   }
   if (whatsappIntegrationId === LOCAL) return `${text}\n\n${publicAddress(path)}`;
+  demandWindow(context, whatsappIntegrationId, signer.phone);
   send(
     context,
     [

@@ -212,6 +212,11 @@ it("hands the user's own WhatsApp a message for each signer, with a link of his 
     ["João", "55999991111"],
   ]);
   expect(new Set(messages.map(({ text }) => /assinar\/(\S+)/.exec(text!)?.[1])).size).toBe(2);
+  // Meta would let no such text through to somebody who has not written.
+  const status = "INTEGRATION_STATUS_CONNECTED" as const;
+  ana.records(IntegrationSchema).create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status }, "meta");
+  const official = { channel: "CHANNEL_WHATSAPP", whatsappIntegrationId: "meta" } as const;
+  expect((await send([item], official))[0]).toMatchObject({ error: expect.stringContaining("modelos aprovados") });
 });
 
 it("whose name was signed by a link that a colleague could open hears of it", async () => {

@@ -2,7 +2,6 @@
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
-import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -12,10 +11,12 @@ import { sum } from "../../../src/core/money/money.ts";
 import { billedAddress } from "../../../src/modules/people/shared/billedAddress.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { everyDay } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { isWorking, send } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, hasAccount, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { kept } from "./shared/agreementTitles.ts";
 import { titles } from "./shared/titles.ts";
@@ -25,6 +26,14 @@ const EVENT = "financeiro.convenio.consumo";
 const EACH_SALE = 1;
 const BY_PERIOD = 2;
 
+const unsent = defineEvent({
+  key: "financeiro.convenio.sem_consumo",
+  name: "Consumo de convênio não enviado",
+  description: "Um cliente não recebeu a lista do que comprou, porque falta um modelo aprovado",
+  group: "financeiro",
+  permission: "posto.convenio.consulta",
+});
+
 /** The addresses to which the agreement sends statements. WhatsApp needs a connected account. */
 function addressesOf(
   context: Context,
@@ -32,15 +41,11 @@ function addressesOf(
 ): { channel: ChannelJson; to: string }[] {
   const contacts = context.records(PersonSchema).find(pessoaId)?.contacts ?? [];
   const email = envioConsumoEmail && billedAddress(contacts, "email");
-  const isConnected = () =>
-    context
-      .records(IntegrationSchema)
-      .list()
-      .some((account) => account.channel === "CHANNEL_WHATSAPP" && isWorking(account));
-  const phone = envioConsumoWhatsapp && isConnected() && billedAddress(contacts, "phone");
+  const channel = automaticWhatsApp(context);
+  const phone = envioConsumoWhatsapp && hasAccount(context, channel) && billedAddress(contacts, "phone");
   return [
     ...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []),
-    ...(phone ? [{ channel: "CHANNEL_WHATSAPP", to: phone } as const] : []),
+    ...(phone ? [{ channel, to: phone }] : []),
   ];
 }
 
@@ -68,8 +73,21 @@ async function tell(
       .join("\n"),
   };
   const messages: MessageJson[] = [];
+  const wordsFor = async (channel: ChannelJson) => {
+    try {
+      return await templateFor(context, { eventType: EVENT, channel });
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      const title = `O consumo de ${agreement.pessoaNome || "um cliente"} não saiu pelo WhatsApp`;
+      const actionUrl = "/convenios-frota";
+      notify(context, { event: unsent, title, body: failure.message, actionUrl, tag: agreement.id });
+      return undefined;
+    }
+  };
   for (const { channel, to } of addresses) {
-    const { subject = "", content = "", integrationId } = await templateFor(context, { eventType: EVENT, channel });
+    const words = await wordsFor(channel);
+    if (!words) continue;
+    const { subject = "", content = "", integrationId } = words;
     const write = channel === "CHANNEL_EMAIL" ? (text: string) => escapeHtml(text).replaceAll("\n", "<br>") : undefined;
     messages.push({
       channel,
@@ -81,6 +99,7 @@ async function tell(
       content: fillVariables(content, values, write),
     });
   }
+  if (!messages.length) return false;
   context.transaction(() => {
     done();
     send(context, messages);

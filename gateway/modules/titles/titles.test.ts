@@ -6,6 +6,7 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoConjuntaResponseJson, ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -1012,7 +1013,16 @@ it("sends a customer the consumption of the last period once", async () => {
     });
   }
   const sent = () => admin.records(MessageSchema).list({ match: { documentId: agreement.id } });
+  // The only WhatsApp is the official one, which has no approved text for this.
+  const contacts = [{ ...customer.contacts![0], phone: "31988887777" }];
+  admin.records(PersonSchema).update(customer.id!, { ...customer, contacts });
+  const status = "INTEGRATION_STATUS_CONNECTED" as const;
+  const { id = "" } = admin
+    .records(IntegrationSchema)
+    .create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status });
   await sendConsumption(admin);
+  admin.records(IntegrationSchema).remove(id);
+  expect(inboxOf(admin, "loja.admin").at(-1)!.title).toBe("O consumo de Frota Azul não saiu pelo WhatsApp");
   await sendConsumption(admin);
   expect(sent()).toHaveLength(1);
   expect(sent()[0]).toMatchObject({

@@ -139,6 +139,12 @@ function unaskedFor(
 }
 export const OFFICIAL_REFUSAL = "Sem conversa nas últimas 24 horas: por aqui só saem modelos aprovados.";
 
+/** Refuses words of one's own to whom Meta lets only approved templates through: they would count as sent, and reach nobody. */
+export function demandWindow(context: Context, integrationId = "", address = ""): void {
+  const isOfficial = whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
+  if (isOfficial && !isWindowOpen(context, integrationId, address)) throw invalid(OFFICIAL_REFUSAL, "integrationId");
+}
+
 /** Makes the coming events of a message, with the time between them. */
 function courseOf(
   { channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson,
