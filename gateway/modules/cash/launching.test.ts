@@ -1740,6 +1740,21 @@ it("where all pupils owe the same each month, a mother pays for her own child", 
   expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([son]);
 });
 
+it("where all pupils owe the same, a mother pays for those whom the register names as hers, whatever their family name", async () => {
+  const bank = makeBank();
+  for (const name of ["Otávio Lacerda", "Lara Bittar", "Ciro Menezes", "Duda Falcão"]) owe("rec", name, 327.9);
+  const [son, daughter] = ["Joel Siqueira", "Inês Siqueira"].map((name) => owe("rec", name, 327.9));
+  const dependents = [son!, daughter!].map((id, place) => {
+    const { pessoaId: personId, pessoaNome: personName } = titles(ana).get(id);
+    return { id: String(place), personId, personName };
+  });
+  ana.records(PersonSchema).create({ name: "Carla Vilela", dependents });
+  await bank.says([0, 327.9, "PIX RECEBIDO CARLA VILELA"]);
+  expect((await launched(bank, 327.9)).match(/\((?!vence).+?\)/g)?.sort()).toEqual(["(Inês Siqueira)", "(Joel Siqueira)"]);
+  await bank.says([0, 655.8, "PIX RECEBIDO CARLA VILELA"]);
+  expect([await launched(bank, 655.8, "SIM"), isPaid(son!), isPaid(daughter!)]).toEqual(["done", true, true]);
+});
+
 it("who has paid somebody's instalment before, and sends less now, pays a part of the next one", async () => {
   const bank = makeBank();
   const pupil = ana.records(PersonSchema).create({ name: "Gisele Tavares" });

@@ -3,12 +3,13 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type DependentJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import type { Context } from "../../../core/context.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
@@ -61,6 +62,15 @@ const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 
 
 /** Of more people than these a common name tells nothing but whose debts may be paid together. */
 const MOST_RELATIVES = 5;
+
+/** Who depends on these people by the register: a mother's family name may be another one than her son's. */
+const dependentsOf = (context: Context, named: readonly string[]): DependentJson[] =>
+  named.length
+    ? context
+        .records(PersonSchema)
+        .list({ match: { name: [...named] } })
+        .flatMap(({ dependents = [] }) => dependents)
+    : [];
 
 /** Who else in the sender's family is known here. */
 function relativesOf({ context, sender, around }: Asked, named: readonly string[]): string[] {
@@ -127,13 +137,18 @@ interface Debtor {
 const isDueBy = ({ line }: Asked, { due }: Invoice): boolean =>
   Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
 
-/** Whom the line or the user names, for whom the same sender has paid before, his family, and then all others. */
+/** Whom the line or the user names, who depends on him or for whom he has paid before, his family, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
-  const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
-  const usual = accountsWith(context, line, { ids: payees });
   const named = knownIn(context, [sender])[0]!;
-  const relatives = relativesOf(asked, named);
+  const dependents = dependentsOf(context, named);
+  const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
+  const usual = accountsWith(context, line, {
+    ids: [...payees, ...dependents.flatMap(({ personId = [] }) => personId)],
+  });
+  const relatives = [
+    ...new Set([...dependents.flatMap(({ personName = [] }) => personName), ...relativesOf(asked, named)]),
+  ];
   const family = accountsWith(context, line, { names: relatives });
   const isCommon = relatives.length > MOST_RELATIVES;
   const theirs = [...family, asked.invoices].flat();
