@@ -1750,7 +1750,10 @@ it("where all pupils owe the same, a mother pays for those whom the register nam
   });
   ana.records(PersonSchema).create({ name: "Carla Vilela", dependents });
   await bank.says([0, 327.9, "PIX RECEBIDO CARLA VILELA"]);
-  expect((await launched(bank, 327.9)).match(/\((?!vence).+?\)/g)?.sort()).toEqual(["(Inês Siqueira)", "(Joel Siqueira)"]);
+  expect((await launched(bank, 327.9)).match(/\((?!vence).+?\)/g)?.sort()).toEqual([
+    "(Inês Siqueira)",
+    "(Joel Siqueira)",
+  ]);
   await bank.says([0, 655.8, "PIX RECEBIDO CARLA VILELA"]);
   expect([await launched(bank, 655.8, "SIM"), isPaid(son!), isPaid(daughter!)]).toEqual(["done", true, true]);
 });

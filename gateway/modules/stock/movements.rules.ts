@@ -13,6 +13,7 @@ import {
 } from "#schema/stockmovement/stock_movement_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -527,27 +528,53 @@ interface OpenGoods extends Came {
   item: ItemJson;
 }
 
-/** What the supplier has brought by hand-written entries. One that names nobody is meant if it has just the goods of the note. */
-const enteredBefore = (context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]) =>
-  movements(context)
-    .list({
-      match: { situacao: "FINALIZADA", type: "INPUT" },
-      conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: whenExpected() }],
-      limit: 0,
-    })
-    .filter(({ pessoa: from, produtos = [] }) =>
-      from?.id || from?.nome ? isFrom(pessoa, from) : isSameGoods(lines, produtos.map(lineOf)),
-    )
-    .map((entry) => ({
-      entry,
-      name: `nº ${entry.numero}`,
-      createdAt: entry.createdAt,
-      goods: (entry.produtos ?? []).map((item): OpenGoods => {
-        const noted = notedOf(entry, item).reduce((total, { quantidade = 0 }) => total + quantidade, 0);
-        const quantity = round(item.quantidade! - noted, 6);
-        return { item, isRest: noted > 0, productId: productIdOf(item), quantity, batch: item.batch };
-      }),
-    }));
+/** The entries that have brought just these goods, alone or one after the other, as those of a week for which there is one note. */
+function bringing(lines: readonly StockLine[], all: readonly StockMovementJson[]): StockMovementJson[] {
+  const wanted = amountsOf(lines);
+  const entries = all.filter(({ produtos = [] }) => produtos.every((item) => wanted.has(productIdOf(item))));
+  const found = new Set<StockMovementJson>();
+  for (const first of entries.keys()) {
+    const own: StockLine[] = [];
+    for (const [place, { produtos = [] }] of entries.slice(first).entries()) {
+      own.push(...produtos.map(lineOf));
+      if ([...amountsOf(own)].some(([id, quantity]) => quantity > wanted.get(id)!)) break;
+      if (isSameGoods(lines, own)) for (const one of entries.slice(first, first + place + 1)) found.add(one);
+    }
+  }
+  return [...found];
+}
+
+/**
+ * What the supplier has brought by hand-written entries. Those that name nobody, or somebody without his CPF or CNPJ, whom the note may call
+ * otherwise, are meant if they have just the goods of the note.
+ */
+function suppliersEntries(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]) {
+  const entries = movements(context).list({
+    match: { situacao: "FINALIZADA", type: "INPUT" },
+    conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: whenExpected() }],
+    orderBy: [{ fieldName: "createdAt" }],
+    limit: 0,
+  });
+  const own = entries.filter((one) => isFrom(pessoa, one.pessoa));
+  const unknown = entries.filter(
+    (one) => !own.includes(one) && !onlyCpfCnpj(one.pessoa?.cpfCnpj) && !notesOf(one).length,
+  );
+  const bySupplier = Map.groupBy(unknown, ({ pessoa: from }) => from?.id || from?.nome || "");
+  return [...own, ...[...bySupplier.values()].flatMap((some) => bringing(lines, some))];
+}
+
+/** Their goods that no note has brought yet. */
+const enteredBefore = (context: Context, note: NfeJson, lines: readonly StockLine[]) =>
+  suppliersEntries(context, note, lines).map((entry) => ({
+    entry,
+    name: `nº ${entry.numero}`,
+    createdAt: entry.createdAt,
+    goods: (entry.produtos ?? []).map((item): OpenGoods => {
+      const noted = notedOf(entry, item).reduce((total, { quantidade = 0 }) => total + quantidade, 0);
+      const quantity = round(item.quantidade! - noted, 6);
+      return { item, isRest: noted > 0, productId: productIdOf(item), quantity, batch: item.batch };
+    }),
+  }));
 
 /** Lines of a manual entry, with the cost that their notes tell, or they themselves. */
 const costsIn = (entry: StockMovementJson, items: readonly ItemJson[]) =>

@@ -518,6 +518,39 @@ it("deliveries of two weeks come in no second time with their one note, though a
   expect([stock("mel"), stock("cafe")]).toEqual(before);
 });
 
+it.each([
+  ["without a supplier", undefined],
+  ["from a baker whose CNPJ nobody knew", { id: "p6", nome: "Pão da Vila" }],
+])("a week's deliveries %s come in no second time with their one note", async (_, pessoa) => {
+  ana.records(ProdutoSchema).create({ nome: "pera", un: "UN", valorUnitario: 30 }, `pera-${pessoa?.id ?? ""}`);
+  const baker = { nome: "J. Souza Panificadora ME", cpfCnpj: "11444777000161" };
+  const line = (id: string, produtoId: string, quantidade: number) => ({
+    id,
+    produtoId,
+    quantidade,
+    valorUnitario: 19,
+  });
+  const enter = async (...produtos: object[]) => {
+    const { id: movementId } = await ask("", { stockMovement: { type: 0, pessoa, produtos } });
+    await ask("/finaliza", { movementId });
+  };
+  await enter(line("1", "mel", 13), line("2", "cafe", 7));
+  await enter(line("1", `pera-${pessoa?.id ?? ""}`, 9));
+  await enter(line("1", "mel", 16));
+  const before = [stock("mel"), stock("cafe")];
+  const produtos = [line("1", "mel", 29), line("2", "cafe", 7)].map((item) => ({
+    ...item,
+    total: 19 * item.quantidade,
+  }));
+  const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 93, pessoa: baker, produtos };
+  const { id } = ana.records(NfeSchema).create(note);
+  const accept = (mesmaEntrega = "") =>
+    shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", mesmaEntrega });
+  expect(await outcome(accept())).toMatch(/já entraram pelas entradas nº \d+ e nº \d+\?/);
+  await accept("SIM");
+  expect([stock("mel"), stock("cafe")]).toEqual(before);
+});
+
 it("sizes that were entered by hand at once come in no second time with two notes, of which each has one line for all", async () => {
   const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
   const body = { produto: { nome: "Boné", un: "UN", situacao: "ATIVO", variations } };
