@@ -2617,6 +2617,20 @@ it("money for a branch with its own CNPJ, or for its bills, is neither an expens
     [-437.22, "Outras despesas"],
     [-5000, "Empréstimos"],
   ]);
+  // What she has sold is paid in parts, whenever there is money.
+  const sold = {
+    key: "2",
+    descricao: "Perfumes",
+    valor: 900,
+    vencimento: startOf(ago(3)),
+    pessoaNome: "Bela Flor Centro",
+  };
+  const [perfumes] = makeTitles(context, { tipo: "pag", origem: "ENTRADA", origemId: "2" }, [sold]);
+  await bank.says([1, -700, "PIX ENVIADO BELA FLOR CENTRO"]);
+  const [part] = await bank.lines("PENDENTE");
+  expect(await bank.launches(part!.id)).toMatch(/^MESMO_DINHEIRO: Bela Flor Centro tem .+ pagam o que vence primeiro/);
+  expect(await bank.launches(part!.id, "SIM")).toBe("done");
+  expect(titles(context).get(perfumes!.id!).valorAberto).toBe(200);
   group.close();
 });
 

@@ -9,6 +9,7 @@ import { LOANS } from "../shared/standardChart.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { counterparts } from "./counterparts.ts";
+import { owedIn } from "./invoices.ts";
 import { fullyNamedIn } from "./names.ts";
 import { matchWithRest } from "./paying.ts";
 import { hasNumber, knownPeople, namesOf } from "./people.ts";
@@ -59,17 +60,23 @@ function lent({ context, line }: Asked, question: string, id?: string): SameMone
   return loans.planoContaId ? [{ question, about: [id], agree }] : [];
 }
 
+/** Where one has sold to the other, so much money pays that, though only a part of it. */
+const HARDLY_LENT = 28;
+
 /** Money that went to a sister or came from there, such as for her wages. */
 export const withSister: Recogniser = (asked) => {
-  const { context, line, isIncome } = asked;
+  const { context, line, isIncome, invoices, paid } = asked;
   const [from, what] = isIncome ? ["vir de", "venda"] : ["ir para", "despesa"];
-  return sistersIn(context, line.descricao).flatMap((sister) =>
-    lent(
-      asked,
-      `${asked.money()} parecem ${from} ${nameOf(context, sister)}, outra empresa sua: não são ${what}, e ficam em "${LOANS}".`,
-      sister.id,
-    ),
-  );
+  const paysDebts = invoices.length > 0 && owedIn(invoices) >= paid;
+  return sistersIn(context, line.descricao)
+    .flatMap((sister) =>
+      lent(
+        asked,
+        `${asked.money()} parecem ${from} ${nameOf(context, sister)}, outra empresa sua: não são ${what}, e ficam em "${LOANS}".`,
+        sister.id,
+      ),
+    )
+    .map((same) => (paysDebts ? { ...same, doubt: HARDLY_LENT } : same));
 };
 
 /** Debts are paid so many days around their day; a Pix is there at once. */
