@@ -1,7 +1,7 @@
 /** What is made from a document, hung on it, or sent out of it. */
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
+import { type ClonePedidoResponseJson, PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   documentLabel,
@@ -43,6 +43,7 @@ import {
   readOrder,
   withEvent,
 } from "./shared/orders.ts";
+import { givenOnce } from "./givenOnce.ts";
 import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { letOff } from "./offPrices.ts";
@@ -90,13 +91,19 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   const [clone] = stepsOf("clone", order);
   // Typed prices were meant for one sale: without the permission to type them, the copy has list prices.
   const asListed = useCurrentPrices || !context.can(PRICE_RIGHT);
-  const make = () =>
-    clone?.(context, order, useCurrentPrices) ??
-    newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
+  const make = (): ClonePedidoResponseJson => {
+    const own = clone?.(context, order, useCurrentPrices);
+    if (own) return { pedido: own };
+    const pedido = newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
+    return { pedido, gifts: givenOnce(context, order, pedido) };
+  };
   // The sale may go on with the copy, and the first one stay open for ever: it is no less a colleague's.
-  if (order.situacao !== "PENDENTE" || !isOfOthers(context, order)) return { pedido: make() };
+  if (order.situacao !== "PENDENTE" || !isOfOthers(context, order)) return make();
   const mark = (copy: PedidoJson) => ({ ...copy, totalVisto: { ...copy.totalVisto, ...fromOthers(context, [order]) } });
-  return { pedido: context.transaction(() => changeOrder(context, make().id!, mark, { right: null })) };
+  return context.transaction(() => {
+    const made = make();
+    return { ...made, pedido: changeOrder(context, made.pedido!.id!, mark, { right: null }) };
+  });
 });
 
 /** Copies the quote's files to the order: the workshop needs the pictures that the customer approved. */

@@ -124,6 +124,27 @@ it("what was given away in a quote is free in its order and its copies", async (
   expect([copy, made, today].map(({ valorTotal }) => valorTotal)).toEqual([10, 10, 20]);
 });
 
+it("what was given away once is named in the copy, and what a customer gets each time is not", async () => {
+  const start = Date.now();
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const copy = (id = "") => {
+    vi.setSystemTime(Date.now() + 60_000);
+    return ask<{ pedido: PedidoJson; gifts?: string[] }>("POST", `/pedidos/${id}/clone`);
+  };
+  const { pedido: second } = await copy((await make({ tipo: "ped" })).id);
+  // Two that replace broken ones, and something off for a late delivery.
+  const product = { id: "free", produtoId: pote, quantidade: 2, valorUnitario: 0 };
+  await ask("POST", `/pedidos/${second.id}/produtos`, { product });
+  await ask("PUT", `/pedidos/${second.id}/produtos/free`, { product });
+  await put(second.id!, { descontoValor: 6 }, "descontoValor");
+  const { pedido, gifts = [] } = await copy(second.id);
+  const again = await copy(pedido.id);
+  vi.useRealTimers();
+  expect([pedido.valorTotal, gifts.length, again.pedido.valorTotal, again.gifts ?? []]).toEqual([44, 2, 44, []]);
+  const { pedido: usual } = await ask("POST", `/pedidos/${pedido.id}/take-gifts`, { gifts });
+  expect([usual.valorTotal, usual.produtos!.map(({ quantidade }) => quantidade)]).toEqual([50, [5]]);
+});
+
 it("under a note that was sent the total stays, however the sale is paid", async () => {
   const id = await sellPaid(pote, 5);
   await note(id, "nfce");

@@ -405,6 +405,39 @@ rule(PedidoService.method.sellAsListed, ({ id = "", lineIds = [] }, context) => 
   };
 });
 
+/** Goods that were free leave with their line, since nobody has asked for them; everything else costs what it costs. */
+rule(PedidoService.method.takeGifts, ({ id = "", gifts = [] }, context) => {
+  const chosen = new Set(gifts);
+  const isFree = (line: PedidoProdutoJson | PedidoServicoJson) => chosen.has(line.id!) && !line.valorUnitario;
+  const isCheaper = (line: PedidoProdutoJson | PedidoServicoJson) =>
+    chosen.has(line.id!) && Boolean(line.valorUnitario);
+  return {
+    pedido: changeSale(context, id, (order) => {
+      const { produtos = [], servicos = [] } = order;
+      const goods = produtos
+        .filter(isCheaper)
+        .reduce((next, line) => withProduct(context, next, line.id!, { ...line, descontoValor: 0 }, line), order);
+      const all = servicos
+        .filter(isCheaper)
+        .reduce((next, line) => withService(context, next, line.id!, { ...line, descontoValor: 0 }, line), goods);
+      const left = {
+        ...all,
+        produtos: numbered((all.produtos ?? []).filter((line) => !isFree(line))),
+        servicos: numbered((all.servicos ?? []).filter((line) => !isFree(line))),
+        ...(chosen.has(id) && { descontoValor: 0 }),
+      };
+      const leaving = [
+        ...produtos.filter(isFree).map(({ nome, quantidade }) => ({ nome, quantidade })),
+        ...servicos.filter(isFree).map(({ servicoNome, quantidade }) => ({ nome: servicoNome, quantidade })),
+      ];
+      return leaving.reduce<PedidoJson>(
+        (next, { nome, quantidade }) => withAlteration(context, next, newId(), "Exclusão", nome, Number(quantidade)),
+        left,
+      );
+    }),
+  };
+});
+
 rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {
     const { tabelaDaForma: known, ...sale } = order;

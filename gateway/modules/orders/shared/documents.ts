@@ -238,7 +238,7 @@ export function continuedDocument(
 }
 
 /** The discount without the parts that belong to payments. */
-function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): number {
+export function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): number {
   // For authorizations, the agreement's part is set when they are closed.
   if (tipo === "TIPO_AUTHORIZATION") return 0;
   const withPayments = pagamentos

@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it } from "vitest";
 import { useConfirmStore } from "@/core/stores/confirm";
-import { linesToFollowList } from "./newPrices";
+import { areGiftsOfOnce, linesToFollowList } from "./newPrices";
 
 const line = (produtoId: string, valorUnitario: number, valorUnitarioOriginal: number, quantidade = 4) => ({
   produtoId,
@@ -33,4 +33,13 @@ it("a weekly order that is copied follows a list that has risen, but for prices 
   expect(useConfirmStore().message).toMatch(/R\$\s12,60 a mais/);
   useConfirmStore().settle("confirm");
   expect(await chosen).toEqual([copy.produtos[1], copy.servicos[0]]);
+});
+
+it("says how much a copy would give away again", async () => {
+  setActivePinia(createPinia());
+  const produtos = [line("cups", 5, 5), line("cups", 0, 5, 2)].map((one, place) => ({ ...one, id: String(place) }));
+  const asked = areGiftsOfOnce({ id: "copy", descontoValor: 6, produtos }, ["copy", "1"]);
+  expect(useConfirmStore().message).toMatch(/R\$\s16,00/);
+  useConfirmStore().settle("confirm");
+  expect(await asked).toBe(true);
 });

@@ -43,3 +43,24 @@ export async function linesToFollowList(first: PedidoJson, copy: PedidoJson): Pr
   };
   return (await agrees($confirm(text, "Preços da cópia", buttons))) ? lines : [];
 }
+
+/** A copy gives away what the first sale did, also what only replaced broken goods there. Whether that was meant for once. */
+export function areGiftsOfOnce(
+  { id, descontoValor, produtos = [], servicos = [] }: PedidoJson,
+  gifts: readonly string[],
+): Promise<boolean> {
+  const lines = [...produtos, ...servicos].filter((line) => gifts.includes(line.id!));
+  const given = lines.reduce(
+    (total, line) =>
+      total +
+      (line.valorUnitario ? toCents(line.descontoValor) : lineTotal(line.quantidade, line.valorUnitarioOriginal)),
+    gifts.includes(id!) ? toCents(descontoValor) : 0,
+  );
+  const text = `A venda copiada deu ${formataDinheiro(fromCents(given))} em descontos ou itens de graça, e a anterior não. Dar de novo?`;
+  const buttons = {
+    confirmButtonText: "Só daquela vez",
+    cancelButtonText: "Dar de novo",
+    type: "info" as const,
+  };
+  return agrees($confirm(text, "Descontos da cópia", buttons));
+}

@@ -11,7 +11,7 @@ import { type OrderFrame, useOrderBase } from "../form/base";
 import { useAmounts } from "../form/useAmounts";
 import { useCancelling } from "../form/useCancelling";
 import { useReceiving } from "../form/useReceiving";
-import { linesToFollowList, tellNewPrices } from "./newPrices";
+import { areGiftsOfOnce, linesToFollowList, tellNewPrices } from "./newPrices";
 import type { PedidoService } from "./PedidoService";
 
 interface OrderFormOptions {
@@ -72,10 +72,12 @@ export function useOrderForm({
     const [row] = place === "find" ? selected() : [];
     const first = row ?? { ...service.record };
     let copy: PedidoJson = {};
+    let gifts: string[] = [];
     const isMade = await copying.run(
       async () => {
         const answer = await (row?.id ? service.orders.copy(row.id) : stored(() => service.clonaPedido()));
         copy = answer.pedido!;
+        gifts = answer.gifts ?? [];
       },
       {
         done: `${nome} clonad${artigo} com sucesso!`,
@@ -86,6 +88,10 @@ export function useOrderForm({
     if (lines.length)
       await useWork("Preços da cópia", "notice").run(async () =>
         service.take(await service.orders.sellAsListed(copy.id!, lines)),
+      );
+    if (gifts.length && (await areGiftsOfOnce(copy, gifts)))
+      await useWork("Descontos da cópia", "notice").run(async () =>
+        service.take(await service.orders.takeGifts(copy.id!, gifts)),
       );
     if (isMade && place === "find") await frame()?.find?.();
     else if (isMade) onLoadRecord();
