@@ -276,7 +276,7 @@ it("accountants get the notes of whole days, by the clock of the shop", async ()
     dataFinal: "2026-11-30T23:59:59.000-03:00",
   });
   const [mail] = mailsTo(companies.store, "noturno@exemplo.com.br");
-  expect(mail.files![0].name).toBe("xmls_2026-11-01_2026-11-30.zip");
+  expect(mail.files![0].name).toBe("xmls_12345678000276_2026-11-01_2026-11-30.zip");
   const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
   expect(Object.keys(files).toSorted()).toEqual(
     [

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { HistoricoContadorResponseJson, SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
 import {
@@ -248,11 +249,19 @@ describe("the figures", () => {
     for (const total of [2000, 760]) note("outra", total, before);
     note("outra", 5000, last, "SITUACAO_CANCELADA");
     note("loja", 9999, last);
+    // Bought in the month before, and accepted in this one.
+    staff("outra")
+      .records(NfeSchema)
+      .create({
+        ...{ tipo: "nfeentrada", situacao: "ACEITA", total: 80 },
+        ...{ dataHoraEmissao: `${before}T12:00:00Z`, entradaDataHoraAceiteRejeicao: `${last}T12:00:00Z` },
+      });
     const answer = await call<VisaoGeralResponseJson>(person, "POST", "/parceiro/visao-geral", { competencia: month });
     expect(answer.clientes).toMatchObject([
       {
         orgId: "outra",
         nfse: { quantidade: 3, valor: 2070 },
+        entradas: { quantidade: 1, valor: 80 },
         variacao: -25,
         canceladas: 1,
         semFaturamento: false,

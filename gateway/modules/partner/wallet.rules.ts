@@ -72,14 +72,17 @@ function services(context: Context, period: Period): NotasJson {
   return { quantidade, valor: quantidade ? notes.sum("total", query) : 0 };
 }
 
+/** Purchases are booked in the month in which they were accepted, as in the files of that month; the others wait in that of their notes. */
 function incoming(context: Context, period: Period): NotasJson {
   const notes = context.records(NfeSchema);
-  const query = {
-    match: { tipo: "nfeentrada", situacao: ["PENDENTE", "MANIFESTADA", "ACEITA"] },
-    conditions: during(period),
+  const queries = [
+    { situacao: "ACEITA", conditions: during(period, "entradaDataHoraAceiteRejeicao") },
+    { situacao: ["PENDENTE", "MANIFESTADA"], conditions: during(period) },
+  ].map(({ situacao, conditions }) => ({ match: { tipo: "nfeentrada", situacao }, conditions }));
+  return {
+    quantidade: queries.reduce((all, query) => all + notes.count(query), 0),
+    valor: sum(queries.map((query) => notes.sum("total", query))),
   };
-  const quantidade = notes.count(query);
-  return { quantidade, valor: quantidade ? notes.sum("total", query) : 0 };
 }
 
 /** A carrier earns by freights, which have no figure of their own here. */

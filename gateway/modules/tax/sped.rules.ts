@@ -6,7 +6,7 @@ import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
+import { formatDocument, isEmail, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
@@ -109,7 +109,9 @@ rule(method.gera, ({ id = "" }, context) => {
   const { competencia = "", arquivoFilePath: old } = record;
   const { text, lines, notes, credit, ...books } = writeBooks(context, record, creditBefore(context, competencia));
   const avisos = [...lostCredit(context, competencia), ...books.avisos];
-  const arquivoNome = `sped-fiscal-${competencia}.txt`;
+  // Accountants keep those of several companies together.
+  const cnpj = onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);
+  const arquivoNome = `${["sped-fiscal", cnpj, competencia].filter(Boolean).join("-")}.txt`;
   const file = storeFile(context, {
     fileName: arquivoNome,
     contentType: "text/plain",

@@ -538,7 +538,7 @@ it("hands an accountant the files of the companies that have him, and no others"
   expect(itens).toContainEqual(expect.objectContaining({ orgId: "loja", competencia: "2026-10" }));
   const { nome, conteudo = "" } = await load();
   expect([nome, Buffer.from(conteudo, "base64").toString("latin1").slice(0, 6)]).toEqual([
-    "sped-fiscal-2026-10.txt",
+    "sped-fiscal-12345678000195-2026-10.txt",
     "|0000|",
   ]);
 });

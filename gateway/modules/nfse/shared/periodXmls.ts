@@ -6,6 +6,7 @@ import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -107,7 +108,8 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   const content = await zipInPortions(Object.entries(files), ([name, content]) => ({ name, content }));
   return {
     content,
-    name: `xmls_${first}_${last}.zip`,
+    // Accountants keep those of several companies together.
+    name: `${["xmls", onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj), first, last].filter(Boolean).join("_")}.zip`,
     qtdeNfe,
     qtdeNfce,
     qtdeNfeEntrada,
