@@ -259,7 +259,8 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
     throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
   if (!template.integrationId) throw invalid("Escolha a conta de envio antes de enviar o modelo para a Meta.");
   const name = fold(template.name!).replace(/[^a-z\d]+/g, "_");
-  const isSameAccount = template.whatsappOfficial?.integrationIds?.includes(template.integrationId);
+  const { integrationIds: former = [] } = template.whatsappOfficial ?? {};
+  const isOtherAccount = former.length > 0 && !former.includes(template.integrationId);
   const whatsappOfficial: WhatsAppOfficialJson = {
     name,
     language: "pt_BR",
@@ -268,7 +269,7 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
     submittedAt: new Date().toISOString(),
     rejectedReason: "",
     integrationIds: [template.integrationId],
-    ...(!isSameAccount && { approvedContent: "" }),
+    ...(isOtherAccount && { approvedContent: "" }),
   };
   write(context, { ...template, whatsappOfficial }, id);
   return { whatsappOfficial };
