@@ -9,7 +9,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { agreedOn, isHalted, lastingServices, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
+import {
+  agreedOn,
+  isHalted,
+  lastingProducts,
+  lastingServices,
+  periodOf,
+} from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
 import { isAlike } from "../../../src/core/services/bothChanged.ts";
@@ -164,7 +170,7 @@ export function changeServices(
     const order = demandContract(context, id);
     demandSeenTerms(order, request);
     // Services charged once stay in their cycle, so they do not keep a contract going.
-    if (!lastingServices({ servicos: services }).length && !order.produtos?.some(({ comodato }) => !comodato))
+    if (!lastingServices({ servicos: services }).length && !lastingProducts(order).some(({ comodato }) => !comodato))
       throw invalid("O contrato precisa de ao menos um serviço.", "services");
     const contract = contractOf(context, order);
     const after = changed(context, order, contract, request);

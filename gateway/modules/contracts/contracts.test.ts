@@ -1451,6 +1451,27 @@ it("promises the goods of a standing order for the day on which its next cycle b
   expect((await renew(next)).previsaoEntrega ?? "").toBe("");
 });
 
+it("something extra in one month's box comes once, also where the next month is there already", async () => {
+  at("2032-03-10");
+  ana.records(ProdutoSchema).create({ nome: "Vela", un: "UN", valorUnitario: 30, situacao: "ATIVO" }, "vela");
+  const march = await make({ startDate: startOf("2032-03-10") });
+  await pay(march);
+  const april = await renew(march);
+  const line = { id: "extra", produtoId: "vela", quantidade: 1 };
+  await shop.call(ana, "POST", `/pedidos/${april.id}/produtos`, { productId: line.id, product: line });
+  const may = await renew(april);
+  expect([now(april).valorTotal, may.valorTotal]).toEqual([340, 340]);
+  const [extra] = now(april).produtos!;
+  const product = { ...extra, thisCycleOnly: true };
+  await shop.call(ana, "PUT", `/pedidos/${april.id}/produtos/${extra!.id}`, { product });
+  const june = await renew(may);
+  expect([april, may, june].map((cycle) => [now(cycle).valorTotal, now(cycle).produtos?.length ?? 0])).toEqual([
+    [340, 1],
+    [310, 0],
+    [310, 0],
+  ]);
+});
+
 it("gives nothing back for food that was handed over, when the customer wants none from next month on", async () => {
   at("2032-03-10");
   ana.records(ProdutoSchema).create({ nome: "Ração", un: "UN", valorUnitario: 190, situacao: "ATIVO" }, "racao");

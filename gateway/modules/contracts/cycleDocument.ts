@@ -20,7 +20,7 @@ function agreed<L extends Line>(
 ): L[] | undefined {
   const lines = new Map(wanted.map(({ id, line }) => [id, line]));
   const kept = (known ?? []).flatMap((own) => {
-    if ("thisCycleOnly" in own && own.thisCycleOnly) return own;
+    if (own.thisCycleOnly) return own;
     const line = lines.get(lineId(own));
     lines.delete(lineId(own));
     if (!line) return [];

@@ -11,7 +11,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { dueDayOf, lastingServices } from "../../../src/modules/contracts/shared/cycles.ts";
+import { dueDayOf, lastingProducts, lastingServices } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, isSold, type Cycle, type Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
 
@@ -33,7 +33,7 @@ export const isSameLine = (a: Line, b: Line): boolean => priceOf(a) === priceOf(
 
 /** The recurring lines of a document. */
 export const linesOf = (order: PedidoJson): Lines =>
-  [...(order.produtos ?? []), ...lastingServices(order)].map((line) => ({ id: lineId(line), line }));
+  [...lastingProducts(order), ...lastingServices(order)].map((line) => ({ id: lineId(line), line }));
 
 /** A line without members that belong to its document only. */
 function asAgreed(line: Line): Pick<ContractLineJson, "service" | "product"> {

@@ -141,6 +141,7 @@ export const historyTexts: Record<string, string> = {
   recompraEm: "Recompra em",
   comodato: "Comodato",
   locacao: "Locação",
+  thisCycleOnly: "Só neste ciclo",
   entregue: "Entregue",
   quantidadeDevolvida: "Devolvido",
   zipCode: "CEP",

@@ -165,7 +165,8 @@ function withSettled(
 
 /** The members of a document that affect its contract, as text for a comparison. */
 const says = (order: PedidoJson): string => {
-  const { situacao, descontoValor, acrescimoValor, valorFrete, contract = {}, pagamentos = [], servicos = [] } = order;
+  const { situacao, descontoValor, acrescimoValor, valorFrete, contract = {}, pagamentos = [] } = order;
+  const { produtos = [], servicos = [] } = order;
   const { type, courtesy, adjustmentsThisCycleOnly, startDate, dueDate, recurrenceDueDate } = contract;
   return JSON.stringify([
     situacao,
@@ -173,7 +174,9 @@ const says = (order: PedidoJson): string => {
     [type, startDate, dueDate, recurrenceDueDate, Boolean(courtesy), Boolean(adjustmentsThisCycleOnly)],
     [contract.recurrenceType, contract.recurrenceIncrement, contract.renewalNumber, Boolean(contract.takenBack)],
     pagamentos.filter(isEffective).map(({ valorPago, encargosValor }) => [valorPago, encargosValor]),
-    servicos.flatMap((line) => (line.thisCycleOnly ? [line.quantidade, line.valorUnitario, line.descontoValor] : [])),
+    [...produtos, ...servicos].flatMap((line) =>
+      line.thisCycleOnly ? [line.quantidade, line.valorUnitario, line.descontoValor] : [],
+    ),
     linesOf(order).map(({ id, line }) => [id, priceOf(line)]),
     sentNotesOn(order).length,
   ]);

@@ -6,7 +6,12 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
+import {
+  CONTRACT,
+  isHalted,
+  lastingProducts,
+  lastingServices,
+} from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
@@ -103,7 +108,7 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
 
 /** The document from which the next one is copied, and its dates. */
 function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; terms: Terms } {
-  const own = { ...order, servicos: lastingServices(order) };
+  const own = { ...order, produtos: lastingProducts(order), servicos: lastingServices(order) };
   if (order.tipo !== CONTRACT) return { source: own, terms: {} };
   // A renewal by hand resumes a contract that was stopped.
   const known = contractOf(context, order);

@@ -19,7 +19,7 @@ import { documentFields } from "@/modules/orders/shared/fields";
 import { isLent } from "@/modules/orders/shared/lent";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { CONTRACT, firstCycle } from "./cycles";
+import { CONTRACT, firstCycle, isHalted } from "./cycles";
 import {
   contractPaymentBadge,
   contractStates,
@@ -232,6 +232,12 @@ const lentWarning = (orders: readonly PedidoJson[]): string => {
     .join(", ")}${lent.length > 3 ? "…" : ""}): confira antes a custódia dele.`;
 };
 
+/** A month that somebody deletes to leave it out is made and charged anew in the next night, since its contract goes on. */
+const comesAgain = ({ situacao, contract = {} }: PedidoJson): boolean =>
+  situacao === "PENDENTE" && Boolean(contract.renewalNumber) && !contract.recurrenceCreatedId && !isHalted(contract);
+const COMES_AGAIN =
+  'O contrato continua, e este ciclo é gerado de novo. Para pular o mês, escolha "Cancelar este ciclo" no contrato.';
+
 /** Contracts: each record is one cycle. */
 export class ContractService extends PedidoService {
   coberturaLabel = "Cobertura até";
@@ -252,14 +258,17 @@ export class ContractService extends PedidoService {
     lines.findGridColumns = [
       ...(lines.findGridColumns ?? []),
       { name: "comodato", caption: "Comodato", type: "checkbox", width: 90 },
+      // Something extra in one month's box comes and is charged every month without it.
+      { name: "thisCycleOnly", caption: "Só neste ciclo", type: "boolean", width: 112 },
     ];
     lines.deleteWarning = (rows) => lentWarning([{ produtos: rows }]);
   }
 
   override deleteWarning = async (orders: PedidoJson[]): Promise<DeleteWarning> => {
-    const text = await this.lentIn(orders);
+    const lent = await this.lentIn(orders);
+    const text = [lent, orders.some(comesAgain) && COMES_AGAIN].filter(Boolean).join(" ");
     const [{ contract } = {} as PedidoJson] = orders;
-    return text && useAppStore().hasPermission("estoque.custodia.consulta")
+    return lent && useAppStore().hasPermission("estoque.custodia.consulta")
       ? { text, look: "Ver custódias", to: `/custodias?busca=${encodeURIComponent(contract?.number ?? "")}` }
       : text;
   };

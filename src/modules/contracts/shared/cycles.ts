@@ -36,6 +36,10 @@ export const isUsualDue = (order: Pick<PedidoJson, "contract" | "createdAt">): b
 export const lastingServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
   servicos.filter(({ thisCycleOnly }) => !thisCycleOnly);
 
+/** Goods that every cycle has, without those of one month's box alone. */
+export const lastingProducts = ({ produtos = [] }: Pick<PedidoJson, "produtos">) =>
+  produtos.filter(({ thisCycleOnly }) => !thisCycleOnly);
+
 /** Other services than were paid: they can be taken back until the paid cycle has ended. */
 export const openChange = (order: PedidoJson): ContractJson["servicesChange"] => {
   const { servicesChange, recurrenceCreatedId } = order.contract ?? {};

@@ -234,8 +234,8 @@ const isCharged = (order: PedidoJson): boolean =>
 const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?? 0;
 
 /** What is charged with the cycle alone, whatever its days. */
-const onceCents = ({ servicos = [] }: PedidoJson): Cents =>
-  servicos.reduce((cents, line) => cents + (line.thisCycleOnly ? toCents(settleService(line).total) : 0), 0);
+const onceCents = ({ produtos = [], servicos = [] }: PedidoJson): Cents =>
+  [...produtos, ...servicos].reduce((cents, line) => cents + (line.thisCycleOnly ? centsOf(line) : 0), 0);
 const typedCents = ({ acrescimoValor, valorFrete, descontoValor }: PedidoJson): Cents =>
   toCents(acrescimoValor) + toCents(valorFrete) - toCents(descontoValor);
 /** What a payment method gives off belongs to the payment. */
