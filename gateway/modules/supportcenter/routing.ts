@@ -306,7 +306,7 @@ const LATE_TOLD = "supportcenter.LateTold";
 export const noteLateTold = ({ store, orgId }: Context, { id = "", waitingSince = "" }: CaseJson): void =>
   store.put(LATE_TOLD, orgId, { id, data: { of: waitingSince as string } });
 
-/** Tells colleagues of customers whose operator has not come to his console, such as because he is ill: once for each wait. */
+/** Tells colleagues of customers whose operator has not come to his console, or not read them there: once for each wait. */
 export function tellOfAbsent(context: Context, now = Date.now()): void {
   const { store, orgId } = context;
   if (!isWithinHours(context) || !isWithinHours(context, new Date(now - LATE))) return;
@@ -318,8 +318,9 @@ export function tellOfAbsent(context: Context, now = Date.now()): void {
     limit: 500,
   });
   const waits = late.flatMap((item) => {
-    const { id = "", operatorId = "", participantIds = [], waitingSince } = item;
-    const isThere = [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
+    const { id = "", operatorId = "", participantIds = [], waitingSince, unreadCount } = item;
+    // The computer may have stayed on when he went home, or on holiday: he has not read it for an hour.
+    const isThere = !unreadCount && [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
     if (isThere || isQuiet(item) || store.get(LATE_TOLD, orgId, id)?.data.of === waitingSince) return [];
     noteLateTold(context, item);
     return [

@@ -176,15 +176,26 @@ it("gathers the customers who wait in one notice once there are many, so that th
   expect(waiting[0].body!.split(", ").sort()).toEqual([1, 2, 3, 4, 5, 6].map((number) => `Cliente ${number}`));
 });
 
-it("tells colleagues of a customer whose operator has not come for an hour", async () => {
+it("tells colleagues of a customer whose operator has not come for an hour, or has left his computer on", async () => {
   const id = rita("A festa é hoje").case!.id!;
   await act(camila, id, "assign", { operatorId: "camila" });
-  const before = heard(bruno).length;
-  for (const wait of [30, 31, 10]) {
-    later(wait * 60 * SECOND);
-    lookAfter(system);
-  }
-  expect(heard(bruno).slice(before)).toEqual(["Rita espera atendimento"]);
+  const told = () => {
+    const before = heard(bruno).length;
+    for (const wait of [30, 31, 10]) {
+      later(wait * 60 * SECOND);
+      lookAfter(system);
+    }
+    return heard(bruno).slice(before);
+  };
+  expect(told()).toEqual(["Rita espera atendimento"]);
+  await present(camila);
+  await send(camila, id, "Já vejo");
+  rita("E então?");
+  expect(told()).toEqual(["Rita espera atendimento"]);
+  await send(camila, id, "Está a caminho");
+  rita("E o bolo?");
+  await post(camila, `${id}/messages/list`, { markRead: true });
+  expect(told()).toEqual([]);
 });
 
 it("rings for others when the customer of an operator who was switched off writes", async () => {
