@@ -4,6 +4,7 @@ import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import { addDays, addMonths, daysBetween } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
@@ -253,6 +254,41 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
         !mayBeThirteenth(context, one, title),
     )
     .map(asAdvance);
+}
+
+/** Who goes on holiday has his money some days before. */
+const HOLIDAYS_AFTER = 3;
+
+/** Wages due until this day of a month are those of the month before. */
+const LATEST_PAY_DAY = 10;
+
+/**
+ * Holiday pay has the wage of those days in it, and a third more: a wage that repeats itself would pay a whole month of holidays again. Whoever has
+ * entered less for the days that were worked knows it, and fewer days he has to reckon himself.
+ */
+export function paidWithHolidays(context: Context, title: ContasJson): Advance[] {
+  const { tipo, pessoaId, valor, vencimento } = title;
+  if (!vencimento || !pessoaId || !isWage(title) || besideWage(title.descricao)) return [];
+  const due = dayOf(vencimento);
+  const month = (Number(due.slice(8)) > LATEST_PAY_DAY ? due : addMonths(`${due.slice(0, 7)}-01`, -1)).slice(0, 7);
+  const isThen = (day: string) => Math.abs(daysBetween(`${month}-01`, addDays(day, HOLIDAYS_AFTER))) <= HOLIDAYS_AFTER;
+  const paid = titles(context).list({
+    match: { tipo, pessoaId, situacao: "QUITADO" },
+    conditions: around([vencimento], 75, 0, "ultimoPagamentoEm"),
+  });
+  if (!paid.some((one) => one.valor === valor && isWage(one) && !besideWage(one.descricao))) return [];
+  return paid
+    .filter(
+      (one) =>
+        /\bferias\b/.test(fold(one.descricao ?? "")) &&
+        !isCalledAdvance(one, title) &&
+        toCents(one.valor) > toCents(valor) &&
+        isThen(dayOf(one.ultimoPagamentoEm!)),
+    )
+    .map(({ id = "", descricao, ultimoPagamentoEm = "" }) => ({
+      ...{ id, pessoaId, amount: toCents(valor), at: ultimoPagamentoEm },
+      what: `${descricao}, com o salário do mês`,
+    }));
 }
 
 /** What of it was for this bill. It may stand with the wages, and the bill with the commissions. */

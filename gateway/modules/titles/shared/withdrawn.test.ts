@@ -281,6 +281,43 @@ it("takes what was sent in December for no advance, unless as much was sent in N
   expect(told).toEqual(["done", expect.stringMatching(/recebeu R\$\s800,00 em 20\/12.*agora R\$\s1\.000,00/)]);
 });
 
+it("asks about a fixed wage of the month in which somebody was on holiday, for which he was paid before", async () => {
+  const shop = makeShop("sun");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const [pessoaNome, pessoaId] = ["Nina Sá", ana.records(PersonSchema).create({ name: "Nina Sá" }).id];
+  const told: string[] = [];
+  for (const [day, descricao, valor, answer] of [
+    ["2027-06-05", "Salário", 2000],
+    ["2027-06-28", "Férias", 2666.67],
+    ["2027-07-05", "Salário", 2000],
+    ["2027-08-05", "Salário", 2000, true],
+    ["2027-09-06", "Salário", 2000],
+    // Ten days of these were sold, and worked.
+    ["2027-09-29", "Férias", 2666.67],
+    ["2027-10-05", "Salário", 2000],
+    ["2027-11-05", "Salário", 666.67],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(`${day}T13:00:00Z`) });
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao, valor, vencimento: `${day}T12:00:00Z`, pessoaId, pessoaNome },
+    ]);
+    const request = { id: bill!.id, pagamento: { formaPagamentoId, caixaId: shop.safe, valor } };
+    told.push(await outcome(call(ana, "POST", "/contas/add-pagamento", request)));
+    if (answer) await call(ana, "POST", "/contas/add-pagamento", { ...request, withdrawnBefore: answer });
+    if (answer) expect(ana.records(ContasSchema).get(bill!.id!).situacao).toBe("QUITADO");
+  }
+  vi.useRealTimers();
+  const done = Array(3).fill("done");
+  expect(told).toEqual([
+    ...done,
+    expect.stringMatching(/2\.000,00 em 28\/06.*Férias, com o salário.*agora R\$\s0,00/),
+    "done",
+    ...done,
+  ]);
+  expect(shop.inSafe()).toBe(-4 * 2000 - 2 * 2666.67 - 666.67);
+});
+
 it("asks once about the advance of each month, where the wage is entered without it", async () => {
   const shop = makeShop("halves");
   const { ana } = shop.people;

@@ -25,6 +25,7 @@ import {
   givenBefore,
   isCalledAdvance,
   isFor,
+  paidWithHolidays,
   sentUnexplained,
   stillToTakeOff,
   takenOff,
@@ -215,6 +216,7 @@ function advanceOff(
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
+    ...paidWithHolidays(context, title),
     ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
   ];
   const { total } = debtOn(title);
