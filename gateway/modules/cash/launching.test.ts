@@ -1758,6 +1758,18 @@ it("where all pupils owe the same, a mother pays for those whom the register nam
   expect([await launched(bank, 655.8, "SIM"), isPaid(son!), isPaid(daughter!)]).toEqual(["done", true, true]);
 });
 
+it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {
+  const bank = makeBank();
+  const children = ["Pedro Bandeira", "Aurora Bandeira"].map((name) => ({ name, id: newId() }));
+  const buy = (days: number, valor: number) =>
+    children.map(({ name, id: pessoaId }) => owe("rec", name, valor, { vencimento: startOf(ago(days)), pessoaId }));
+  const month = [30, 25, 20, 15, 10].flatMap((days) => buy(days, 7.3 + days / 10));
+  const since = buy(1, 2617.9);
+  await bank.says([2, 93, "PIX RECEBIDO VALDIR BANDEIRA"]);
+  expect(await launched(bank, 93, "SIM")).toBe("done");
+  expect([month.every(isPaid), since.some(isPaid)]).toEqual([true, false]);
+});
+
 it("who has paid somebody's instalment before, and sends less now, pays a part of the next one", async () => {
   const bank = makeBank();
   const pupil = ana.records(PersonSchema).create({ name: "Gisele Tavares" });

@@ -96,7 +96,17 @@ const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
 /** Among so many, some rarely come to an amount by chance: each one more doubles their sums. */
 const mostFor = (amount: Cents): number => Math.min(15, Math.max(4, Math.floor(Math.log2(amount / 50))));
 
-/** The first of these that come to an amount, or else the one that does so alone, however many are before it. */
+/** As many of the first ones as come to an amount. */
+function firstTo<One>(amount: Cents, all: readonly One[], amountOf: (one: One) => Cents): readonly One[] | undefined {
+  let left = amount;
+  const last = all.findIndex((one) => (left -= amountOf(one)) <= 0);
+  return left ? undefined : all.slice(0, last + 1);
+}
+
+/**
+ * The first of these that come to an amount, or else the one that does so alone, however many are before it. Those without a gap, such as all that
+ * two children have bought in a month, are no chance, however many they are.
+ */
 export function comingTo<One>(
   amount: Cents,
   all: readonly One[],
@@ -110,7 +120,7 @@ export function comingTo<One>(
     if (others) return [one, ...others];
   }
   const alone = all.find((one) => amountOf(one) === amount);
-  return alone && [alone];
+  return alone ? [alone] : firstTo(amount, all, amountOf);
 }
 
 function someTo<One>(
