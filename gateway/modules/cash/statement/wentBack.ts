@@ -26,7 +26,7 @@ import { explainedBy } from "../shared/explained.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine, paidOn, withoutLines } from "../shared/statementLines.ts";
 import { isStanding } from "../shared/movements.ts";
 import { isUncounted, neverThere } from "../shared/seen.ts";
-import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { bringHere } from "./booked.ts";
 import { depositedFromTill, passedOn } from "./cheques.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
@@ -41,12 +41,26 @@ import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
 import { paidByLine } from "./typedAsCash.ts";
 
-/** As much as the line's money that has come lately. */
-const paidAlike = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
-  standingAround(context, line, { valor: line.valor, source: ["PEDIDO", "TITULO"] }, AGAIN_DAYS);
+/** What one payment was for: several debts have a movement each. */
+type Paid = readonly MovimentoCaixaJson[];
+
+/** As much as the line's money that has come lately, for one debt or, by another line, for several. */
+function paidAlike(context: Context, line: ExtratoLancamentoJson): Paid[] {
+  const { id, caixaId, valor, data = "" } = line;
+  const sources = ["PEDIDO", "TITULO"];
+  const several = lines(context)
+    .list({
+      match: { caixaId, valor, situacao: "CONCILIADO" },
+      conditions: around([data], AGAIN_DAYS, AGAIN_DAYS, "data"),
+    })
+    .filter((other) => other.id !== id && movementsOfLine(other).length > 1)
+    .map((other) => movementsOfLine(other).flatMap((own) => context.records(MovimentoCaixaSchema).find(own) ?? []))
+    .filter((paid) => paid.length && paid.every((one) => isStanding(one) && sources.includes(one.source!)));
+  return [...standingAround(context, line, { valor, source: sources }, AGAIN_DAYS).map((one) => [one]), ...several];
+}
 
 /** The debts of this amount that somebody has paid in cash in one go: the line's sender, or whose family had sent it while they were open. */
-function paidInCash(context: Context, line: ExtratoLancamentoJson): readonly MovimentoCaixaJson[] {
+function paidInCash(context: Context, line: ExtratoLancamentoJson): Paid {
   const { data = "", descricao = "", valor } = line;
   const pessoaNome = knownPeople(context, [descricao]);
   if (!pessoaNome.length) return [];
@@ -69,12 +83,14 @@ function paidInCash(context: Context, line: ExtratoLancamentoJson): readonly Mov
   return own ?? fitting.find(isFamilys) ?? [];
 }
 
-/** What the line's sender has paid already, if he has sent as much a second time. */
-function paidBefore(context: Context, line: ExtratoLancamentoJson): readonly MovimentoCaixaJson[] {
-  const here = ofSender(context, line, paidAlike(context, line), ({ pessoaNome }) => pessoaNome).find(
-    ({ pessoaId }) => pessoaId,
-  );
-  return here ? [here] : paidInCash(context, line);
+/** What the line's sender has paid already, for himself or for somebody else, if he has sent as much a second time. */
+function paidBefore(context: Context, line: ExtratoLancamentoJson): Paid {
+  const { descricao = "" } = line;
+  const alike = paidAlike(context, line).filter(([first]) => first!.pessoaId);
+  const [own] = ofSender(context, line, alike, ([first]) => first!.pessoaNome);
+  const isHis = ([first]: Paid) =>
+    linesOf(context, first!).some((one) => isSameSenderIn(one.descricao ?? "", descricao));
+  return own ?? (namesNobody(descricao) ? undefined : alike.find(isHis)) ?? paidInCash(context, line);
 }
 
 /** Whether it was entered as paid by cheque, or its bank line tells so. */
@@ -449,12 +465,21 @@ export const cashByBank: Recogniser = (asked) => {
   });
 };
 
-const isTwice = (asked: Asked, before: MovimentoCaixaJson, why: string): SameMoney => ({
-  question: `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}${why}, e o dinheiro fica como crédito do cliente.`,
-  about: [before.id],
-  agree: () =>
-    asked.match({ contaId: letterFor(asked.context, before.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
-});
+function isTwice(asked: Asked, before: Paid, why: string): SameMoney {
+  const [first] = before;
+  const names = [...new Set(before.flatMap(({ pessoaNome = [] }) => pessoaNome))];
+  const paid = `${asked.money()} de ${listed(names)} já foram pagos`;
+  const [what, whose] =
+    names.length > 1
+      ? [paid, `de ${first!.pessoaNome}`]
+      : [`${first!.pessoaNome} já pagou ${asked.money()}`, "do cliente"];
+  return {
+    question: `${what} em ${onDay(first!.createdAt)}${why}, e o dinheiro fica como crédito ${whose}.`,
+    about: [first!.id],
+    agree: () =>
+      asked.match({ contaId: letterFor(asked.context, first!.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
+  };
+}
 
 /**
  * As much as whom the line names has paid lately, though he owes nothing more. Of what was typed as cash, the till's count tells whether it was
@@ -466,7 +491,11 @@ export const paidTwice: Recogniser = (asked) => {
   const [first] = before;
   if (!first) return undefined;
   const isCash = first.caixa !== line.caixaId;
-  const twice = isTwice(asked, first, `${isCash ? ", em dinheiro" : ""}, e nada mais está em aberto: pagou duas vezes`);
+  const twice = isTwice(
+    asked,
+    before,
+    `${isCash ? ", em dinheiro" : ""}, e nada mais está em aberto: pagou duas vezes`,
+  );
   if (isCash && neverThere(context, { ...first, valor: line.valor })) return paidByLine(asked, before);
   if (!isCash || !isUncounted(context, first)) return twice;
   const both = [twice, paidByLine(asked, before)];
@@ -491,10 +520,10 @@ export const paidByTwo: Recogniser = (asked) => {
   const { context, line, pessoaId } = asked;
   if (pessoaId || namesSomebody(context, line.descricao)) return undefined;
   const alike = paidAlike(context, line);
-  const family = alike.filter((one) => isFamilyNamedIn(line.descricao, one.pessoaNome));
+  const family = alike.filter(([first]) => isFamilyNamedIn(line.descricao, first!.pessoaNome));
   const [before, ...others] = family.length ? family : alike;
-  if (!before?.pessoaId || others.length || !wasOwedOnce(context, before)) return undefined;
-  if (!family.length && before.source !== "TITULO") return undefined;
+  if (!before?.[0]!.pessoaId || others.length || !before.every((one) => wasOwedOnce(context, one))) return undefined;
+  if (!family.length && before.some(({ source }) => source !== "TITULO")) return undefined;
   const twice = isTwice(asked, before, ": a mesma conta foi paga por outra pessoa");
   return family.length ? { ...twice, doubt: BY_FAMILY } : twice;
 };
