@@ -1763,20 +1763,20 @@ it("a father pays all that his children have bought in a month, however many sma
   const children = ["Pedro Bandeira", "Aurora Bandeira"].map((name) => ana.records(PersonSchema).create({ name }));
   const buy = (days: number, valor: number) =>
     children.map(({ name, id: pessoaId }) => owe("rec", name!, valor, { vencimento: startOf(ago(days)), pessoaId }));
-  const month = [30, 25, 20, 15, 10].flatMap((days) => buy(days, 7.3 + days / 10));
+  const month = [30, 25, 20, 15, 10].flatMap((days) => buy(days, 7.37 + days / 10));
   const since = buy(1, 2617.9);
-  await bank.says([2, 93, "PIX RECEBIDO VALDIR BANDEIRA"]);
-  expect(await launched(bank, 93, "SIM")).toBe("done");
+  await bank.says([2, 93.7, "PIX RECEBIDO VALDIR BANDEIRA"]);
+  expect(await launched(bank, 93.7, "SIM")).toBe("done");
   expect([month.every(isPaid), since.some(isPaid)]).toEqual([true, false]);
 
   // Whoever sends it again, their mother or he, has paid twice.
   for (const id of since) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Lançado por engano" });
   for (const sender of ["SONIA BANDEIRA", "VALDIR BANDEIRA"]) {
-    await bank.says([1, 93, `PIX RECEBIDO ${sender}`]);
-    expect(await launched(bank, 93)).toMatch(
-      /93,00 de .*Bandeira e .*Bandeira já foram pagos em .*, e o dinheiro fica como crédito/,
+    await bank.says([1, 93.7, `PIX RECEBIDO ${sender}`]);
+    expect(await launched(bank, 93.7)).toMatch(
+      /93,70 de .*Bandeira e .*Bandeira já foram pagos em .*, e o dinheiro fica como crédito/,
     );
-    expect(await launched(bank, 93, "SIM")).toBe("done");
+    expect(await launched(bank, 93.7, "SIM")).toBe("done");
   }
 });
 

@@ -477,6 +477,20 @@ it.each(["here", "in another account"])(
   },
 );
 
+it("a mother's Pix counts once, though it was launched before her son's payment was entered, whatever his family name", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Ravi Quaresma" });
+  const dependents = [{ id: "1", personId: pessoaId, personName: pessoaNome }];
+  ana.records(PersonSchema).create({ name: "Zilda Monteverde", dependents });
+  await bank.says([28, 162.3, "PIX RECEBIDO ZILDA MONTEVERDE"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
+  bank.books(25, 162.3, { source: "PEDIDO", tipoPagamento: "PIX", pessoaId, pessoaNome });
+  expect((await bank.says([18, -9, "TARIFA"])).avisos).toEqual([
+    expect.stringMatching(/Ravi Quaresma.+contam uma vez/),
+  ]);
+  expect(bank.balance()).toBe(162_30);
+});
+
 it.each(["at the end", "each time"])("money that goes back in parts, and then whole, is told %s", async (when) => {
   const bank = makeBank();
   const sourceId = newId();

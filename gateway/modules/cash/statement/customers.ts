@@ -3,13 +3,12 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
-import { PersonSchema, type DependentJson } from "#schema/person/person_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
-import type { Context } from "../../../core/context.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
@@ -45,7 +44,7 @@ import {
 import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { knownIn, knownPeople, usuallyFor } from "./people.ts";
+import { dependentsOf, knownIn, knownPeople, usuallyFor } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
@@ -62,15 +61,6 @@ const [FIRST_NAME, USUAL, FAMILY, NAMELESS, STRANGER, KNOWN] = [10, 15, 20, 30, 
 
 /** Of more people than these a common name tells nothing but whose debts may be paid together. */
 const MOST_RELATIVES = 5;
-
-/** Who depends on these people by the register: a mother's family name may be another one than her son's. */
-const dependentsOf = (context: Context, named: readonly string[]): DependentJson[] =>
-  named.length
-    ? context
-        .records(PersonSchema)
-        .list({ match: { name: [...named] } })
-        .flatMap(({ dependents = [] }) => dependents)
-    : [];
 
 /** Who else in the sender's family is known here. */
 function relativesOf({ context, sender, around }: Asked, named: readonly string[]): string[] {

@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema, type DependentJson, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
@@ -16,6 +16,7 @@ import { around } from "../shared/balances.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
 import {
   fullyNamedIn,
+  isFamilyNamedIn,
   isNamedIn,
   isOtherIn,
   isSameNameIn,
@@ -72,6 +73,15 @@ export function knownPeople(context: Context, texts: readonly string[]): string[
 /** For each text the known people whom it names fully. */
 export const knownIn = (context: Context, texts: readonly string[]): string[][] =>
   fullyNamedIn(texts, knownPeople(context, texts));
+
+/** Who depends on these people by the register: a mother's family name may be another one than her son's. */
+export const dependentsOf = (context: Context, named: readonly string[]): DependentJson[] =>
+  named.length
+    ? context
+        .records(PersonSchema)
+        .list({ match: { name: [...named] } })
+        .flatMap(({ dependents = [] }) => dependents)
+    : [];
 
 /** Those; or all known people of whom the text has the first word, perhaps cut off. */
 export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(text, knownPeople(context, [text]));
@@ -177,4 +187,22 @@ export function ofSender<One>(
   if (!named.length) return [];
   const isSender = sendersAmong(knownPeople(context, [descricao]))(descricao);
   return named.filter((one) => isSender(personOf(one)));
+}
+
+/** The first of those, or else the only one of the sender's family: parents pay for their children. */
+export function ofFamily<One>(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  all: readonly One[],
+  personOf: (one: One) => string | undefined,
+): One | undefined {
+  const [own] = ofSender(context, line, all, personOf);
+  const { descricao = "", valor = 0 } = line;
+  if (own || valor < 0 || !all.length) return own;
+  const dependents = dependentsOf(context, knownIn(context, [descricao])[0]!).map(({ personName }) => personName);
+  const [first, ...others] = all.filter((one) => {
+    const person = personOf(one);
+    return person && (dependents.includes(person) || isFamilyNamedIn(descricao, person));
+  });
+  return others.length ? undefined : first;
 }
