@@ -29,7 +29,7 @@ const BY_PERIOD = 2;
 const unsent = defineEvent({
   key: "financeiro.convenio.sem_consumo",
   name: "Consumo de convênio não enviado",
-  description: "Um cliente não recebeu a lista do que comprou, porque falta um modelo aprovado",
+  description: "Um cliente não recebeu a lista do que comprou, porque a mensagem foi recusada",
   group: "financeiro",
   permission: "posto.convenio.consulta",
 });
@@ -47,6 +47,13 @@ function addressesOf(
     ...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []),
     ...(phone ? [{ channel, to: phone }] : []),
   ];
+}
+
+/** Nobody else misses what goes by itself. */
+function report(context: Context, { id, pessoaNome }: ConvenioJson, failure: unknown): void {
+  if (!(failure instanceof Refusal)) return console.error("The consumption of an agreement was not sent:", failure);
+  const title = `O consumo de ${pessoaNome || "um cliente"} não saiu`;
+  notify(context, { event: unsent, title, body: failure.message, actionUrl: "/convenios-frota", tag: id });
 }
 
 /** Sends a statement; returns false if there is no address. `done` runs in the same transaction as the messages. */
@@ -77,11 +84,7 @@ async function tell(
     try {
       return await templateFor(context, { eventType: EVENT, channel });
     } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      const title = `O consumo de ${agreement.pessoaNome || "um cliente"} não saiu pelo WhatsApp`;
-      const actionUrl = "/convenios-frota";
-      notify(context, { event: unsent, title, body: failure.message, actionUrl, tag: agreement.id });
-      return undefined;
+      return report(context, agreement, failure);
     }
   };
   for (const { channel, to } of addresses) {
@@ -117,8 +120,6 @@ const sales = (context: Context, { id }: ConvenioJson, first: Day, last: Day): C
     orderBy: [{ fieldName: "createdAt" }],
   });
 
-const report = (error: unknown) => console.error("The consumption of an agreement was not sent:", error);
-
 joinSales("agreements", {
   changed: (context, order) => {
     const pessoaId = order.pessoa?.id;
@@ -136,7 +137,7 @@ joinSales("agreements", {
       const list = parts.length
         ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } })
         : [];
-      tell(own, agreement, list, dayText(today())).catch(report);
+      tell(own, agreement, list, dayText(today())).catch((failure: unknown) => report(own, agreement, failure));
     });
   },
 });
@@ -167,7 +168,7 @@ export async function sendConsumption(context: Context, day = today()): Promise<
       kept(sales(context, agreement, first, last)),
       `${dayText(first)} a ${dayText(last)}`,
       done,
-    ).catch(report);
+    ).catch((failure: unknown) => report(context, agreement, failure));
   }
 }
-everyDay((context) => void sendConsumption(context).catch(report));
+everyDay((context) => void sendConsumption(context).catch(console.error));

@@ -1022,7 +1022,7 @@ it("sends a customer the consumption of the last period once", async () => {
     .create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status });
   await sendConsumption(admin);
   admin.records(IntegrationSchema).remove(id);
-  expect(inboxOf(admin, "loja.admin").at(-1)!.title).toBe("O consumo de Frota Azul não saiu pelo WhatsApp");
+  expect(inboxOf(admin, "loja.admin").at(-1)!.title).toBe("O consumo de Frota Azul não saiu");
   await sendConsumption(admin);
   expect(sent()).toHaveLength(1);
   expect(sent()[0]).toMatchObject({
