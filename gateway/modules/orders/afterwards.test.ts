@@ -124,7 +124,7 @@ it("what was given away in a quote is free in its order and its copies", async (
   expect([copy, made, today].map(({ valorTotal }) => valorTotal)).toEqual([10, 10, 20]);
 });
 
-it("what was given away once is named in the copy, and what a customer gets each time is not", async () => {
+it("what was for once is named in the copy, and what a customer gets each time is not", async () => {
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   const copy = (id = "") => {
@@ -132,15 +132,15 @@ it("what was given away once is named in the copy, and what a customer gets each
     return ask<{ pedido: PedidoJson; gifts?: string[] }>("POST", `/pedidos/${id}/clone`);
   };
   const { pedido: second } = await copy((await make({ tipo: "ped" })).id);
-  // Two that replace broken ones, and something off for a late delivery.
+  // Two that replace broken ones, something off for a late delivery, and something more for a Sunday.
   const product = { id: "free", produtoId: pote, quantidade: 2, valorUnitario: 0 };
   await ask("POST", `/pedidos/${second.id}/produtos`, { product });
   await ask("PUT", `/pedidos/${second.id}/produtos/free`, { product });
-  await put(second.id!, { descontoValor: 6 }, "descontoValor");
+  await put(second.id!, { descontoValor: 6, acrescimoValor: 3 }, "descontoValor", "acrescimoValor");
   const { pedido, gifts = [] } = await copy(second.id);
   const again = await copy(pedido.id);
   vi.useRealTimers();
-  expect([pedido.valorTotal, gifts.length, again.pedido.valorTotal, again.gifts ?? []]).toEqual([44, 2, 44, []]);
+  expect([pedido.valorTotal, gifts.length, again.pedido.valorTotal, again.gifts ?? []]).toEqual([47, 3, 47, []]);
   const { pedido: usual } = await ask("POST", `/pedidos/${pedido.id}/take-gifts`, { gifts });
   expect([usual.valorTotal, usual.produtos!.map(({ quantidade }) => quantidade)]).toEqual([50, [5]]);
 });

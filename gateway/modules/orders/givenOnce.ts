@@ -1,4 +1,4 @@
-/** Weekly orders are copies of copies: what replaced broken goods once would be given away for ever. */
+/** Weekly orders are copies of copies: what replaced broken goods once would be given away for ever, and a Sunday's surcharge asked each week. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -17,14 +17,17 @@ const isGift = (line: Line): boolean =>
 const sold = (line: Line): string =>
   ("servicoId" in line ? line.servicoId : (line as PedidoProdutoJson).produtoId) ?? "";
 
-/** What somebody gave away by hand: the place where it stands, and what it was. */
+/** What somebody gave away or added by hand: the place where it stands, and what it was. */
 function giftsIn(order: PedidoJson): { at: string; what: string }[] {
+  const whole = [ownDiscount(order) && "descontoValor", order.acrescimoValor && "acrescimoValor"];
   const lines = [...(order.produtos ?? []), ...(order.servicos ?? [])].filter(isGift);
-  const whole = ownDiscount(order) ? [{ at: order.id!, what: "" }] : [];
-  return [...whole, ...lines.map((line) => ({ at: line.id!, what: sold(line) }))];
+  return [
+    ...whole.flatMap((at) => (at ? [{ at, what: at }] : [])),
+    ...lines.map((line) => ({ at: line.id!, what: sold(line) })),
+  ];
 }
 
-/** The gifts of a copied sale that its customer had not got in his purchase before it. What he gets each time is agreed. */
+/** What a copied sale had and its customer's purchase before it had not. What he gets or pays each time is agreed. */
 export function givenOnce(context: Context, original: PedidoJson, copy: PedidoJson): string[] {
   const { tipo, createdAt = "", pessoa } = original;
   const gifts = pessoa?.id && !documentType(tipo).isOffer ? giftsIn(copy) : [];

@@ -424,7 +424,8 @@ rule(PedidoService.method.takeGifts, ({ id = "", gifts = [] }, context) => {
         ...all,
         produtos: numbered((all.produtos ?? []).filter((line) => !isFree(line))),
         servicos: numbered((all.servicos ?? []).filter((line) => !isFree(line))),
-        ...(chosen.has(id) && { descontoValor: 0 }),
+        ...(chosen.has("descontoValor") && { descontoValor: 0 }),
+        ...(chosen.has("acrescimoValor") && { acrescimoValor: 0, acrescimoPercentual: 0 }),
       };
       const leaving = [
         ...produtos.filter(isFree).map(({ nome, quantidade }) => ({ nome, quantidade })),

@@ -35,11 +35,15 @@ it("a weekly order that is copied follows a list that has risen, but for prices 
   expect(await chosen).toEqual([copy.produtos[1], copy.servicos[0]]);
 });
 
-it("says how much a copy would give away again", async () => {
+it("says how much a copy would give away and add again", async () => {
   setActivePinia(createPinia());
   const produtos = [line("cups", 5, 5), line("cups", 0, 5, 2)].map((one, place) => ({ ...one, id: String(place) }));
-  const asked = areGiftsOfOnce({ id: "copy", descontoValor: 6, produtos }, ["copy", "1"]);
-  expect(useConfirmStore().message).toMatch(/R\$\s16,00/);
+  const asked = areGiftsOfOnce({ descontoValor: 6, acrescimoValor: 30, produtos }, [
+    "descontoValor",
+    "acrescimoValor",
+    "1",
+  ]);
+  expect(useConfirmStore().message).toMatch(/R\$\s16,00 .* R\$\s30,00/);
   useConfirmStore().settle("confirm");
   expect(await asked).toBe(true);
 });

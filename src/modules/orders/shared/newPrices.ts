@@ -44,9 +44,9 @@ export async function linesToFollowList(first: PedidoJson, copy: PedidoJson): Pr
   return (await agrees($confirm(text, "Preços da cópia", buttons))) ? lines : [];
 }
 
-/** A copy gives away what the first sale did, also what only replaced broken goods there. Whether that was meant for once. */
+/** A copy has all that the first sale had, also what only replaced broken goods there. Whether that was meant for once. */
 export function areGiftsOfOnce(
-  { id, descontoValor, produtos = [], servicos = [] }: PedidoJson,
+  { descontoValor, acrescimoValor, produtos = [], servicos = [] }: PedidoJson,
   gifts: readonly string[],
 ): Promise<boolean> {
   const lines = [...produtos, ...servicos].filter((line) => gifts.includes(line.id!));
@@ -54,13 +54,14 @@ export function areGiftsOfOnce(
     (total, line) =>
       total +
       (line.valorUnitario ? toCents(line.descontoValor) : lineTotal(line.quantidade, line.valorUnitarioOriginal)),
-    gifts.includes(id!) ? toCents(descontoValor) : 0,
+    gifts.includes("descontoValor") ? toCents(descontoValor) : 0,
   );
-  const text = `A venda copiada deu ${formataDinheiro(fromCents(given))} em descontos ou itens de graça, e a anterior não. Dar de novo?`;
-  const buttons = {
-    confirmButtonText: "Só daquela vez",
-    cancelButtonText: "Dar de novo",
-    type: "info" as const,
-  };
-  return agrees($confirm(text, "Descontos da cópia", buttons));
+  const added = gifts.includes("acrescimoValor") ? toCents(acrescimoValor) : 0;
+  const had = [
+    ...(given ? [`${formataDinheiro(fromCents(given))} em descontos ou itens de graça`] : []),
+    ...(added ? [`${formataDinheiro(fromCents(added))} de acréscimo`] : []),
+  ];
+  const text = `A venda copiada teve ${had.join(" e ")}, e a anterior do cliente não. Repetir?`;
+  const buttons = { confirmButtonText: "Só daquela vez", cancelButtonText: "Repetir", type: "info" as const };
+  return agrees($confirm(text, "Valores da cópia", buttons));
 }

@@ -117,7 +117,7 @@ export function orderCalls(server: Server) {
     /** Gives these lines the price that their list has now. */
     sellAsListed: async (id: string, lines: readonly OrderLine[]): Promise<PedidoJson> =>
       (await server.call(calls.sellAsListed, { id, lineIds: lines.map((line) => line.id!) })).pedido!,
-    /** What was given away once leaves the copy of that sale. */
+    /** What was for once leaves the copy of that sale. */
     takeGifts: async (id: string, gifts: string[]): Promise<PedidoJson> =>
       (await server.call(calls.takeGifts, { id, gifts })).pedido!,
     /** The document that a quote becomes. */

@@ -90,7 +90,7 @@ export function useOrderForm({
         service.take(await service.orders.sellAsListed(copy.id!, lines)),
       );
     if (gifts.length && (await areGiftsOfOnce(copy, gifts)))
-      await useWork("Descontos da cópia", "notice").run(async () =>
+      await useWork("Valores da cópia", "notice").run(async () =>
         service.take(await service.orders.takeGifts(copy.id!, gifts)),
       );
     if (isMade && place === "find") await frame()?.find?.();
