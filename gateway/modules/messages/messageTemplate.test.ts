@@ -175,6 +175,17 @@ it("sends an official template only by accounts that have its approval", async (
   expect(templateNow(ana, ready as typeof official)).toMatchObject({ id, integrationId: undefined });
 });
 
+it("sends by the usual account once the one chosen for an event was deleted, such as to connect the phone anew", async () => {
+  const accounts = ana.records(IntegrationSchema);
+  const phone = { name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" } as const;
+  const { id = "" } = accounts.create(phone);
+  await call("PUT", "/integration", { ...ready, integrationId: id });
+  const sender = () => templateNow(ana, { ...ready, channel: "CHANNEL_WHATSAPP" }).integrationId;
+  expect(sender()).toBe(id);
+  accounts.remove(id);
+  expect(sender()).toBeFalsy();
+});
+
 it("imports a template of the account with a variable for each parameter", async () => {
   const request = {
     eventType: "vendas.pedido.pronto",
