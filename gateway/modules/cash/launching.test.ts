@@ -11,7 +11,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
-import { dayText, startOf } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -2386,6 +2386,23 @@ it("cash that was taken out on two days and paid in at once leaves the till no s
   expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 795_00]);
   await bank.drops(line!);
   expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
+});
+
+it("what went back leaves the books on the day of the bank's line, and not when somebody reads it", async () => {
+  const bank = makeBank();
+  sell(bank, "Célia Toledo", 2050.6);
+  owe("rec", "Marcenaria Ipê", 733.15);
+  for (const [amount, name] of [
+    [2050.6, "CELIA TOLEDO"],
+    [733.15, "MARCENARIA IPE"],
+  ] as const) {
+    await bank.says([40, amount, `PIX RECEBIDO ${name}`], [35, -amount, `PIX ENVIADO ${name}`]);
+    expect([await launched(bank, amount, "SIM"), await launched(bank, -amount, "SIM")]).toEqual(["done", "done"]);
+  }
+  const back = ana.records(MovimentoCaixaSchema).list({ match: { caixa: bank.caixaId, valor: [-2050.6, -733.15] } });
+  expect(back.flatMap(({ createdAt, competence }) => [dayOf(createdAt!), dayOf(competence!)])).toEqual(
+    Array(4).fill(ago(35)),
+  );
 });
 
 it("a cheque without funds is owed again, though only the bank had told that it was one", async () => {

@@ -545,9 +545,15 @@ function withoutDiscount(order: PedidoJson, { descontoValor }: PedidoPagamentoJs
   return isLetPass ? { ...order, liberacao: { ...termsOf(given), userName: "Nota emitida" } } : order;
 }
 
-function withoutPayment(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, motivo: string): PedidoJson {
+function withoutPayment(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  motivo: string,
+  on?: string,
+): PedidoJson {
   const kept = withoutDiscount(withoutChange(order, payment), payment);
-  const cancelled = cancelledPayment(context, payment, motivo);
+  const cancelled = cancelledPayment(context, payment, motivo, on);
   const changed = {
     ...kept,
     pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)),

@@ -277,9 +277,12 @@ function takeBack(
   const reason = payment.motivoCancelamento || "Pagamento cancelado";
   const isCalledOff = order.situacao === "CANCELADO";
   const isRefunded = Boolean(payment.pagamentoOnlineId);
+  // A bank's statement may have told it days later: each month keeps its own money.
+  const on = payment.dataHoraCancelamento;
+  const then = on && dayOf(on) < today() ? { createdAt: on, competence: on } : {};
   for (const key of [payment.id!, changeKey(payment)]) {
     const movement = findMovement(context, SALE, key);
-    if (movement) reverseMovement(context, movement.id!, reason, { isCalledOff, isRefunded });
+    if (movement) reverseMovement(context, movement.id!, reason, { isCalledOff, isRefunded, ...then });
   }
   if (toCents(payment.valorPago) > 0) {
     if (payment.tipoPagamento === "CARTA CREDITO") returnToLetter(context, payment.cartaCreditoId!, payment.id!);

@@ -18,21 +18,26 @@ const keyOf = ({ source = "", sourceKey = "" }: MovimentoCaixaJson): string => s
 
 /**
  * Takes money back where it was booked: what it had paid is owed again, and what was only typed or launched never happened. `never`: the bank has
- * given nothing back, since the money was somebody else's from the start.
+ * given nothing back, since the money was somebody else's from the start. `on`: when it went back.
  */
-export function takeBack(context: Context, movement: MovimentoCaixaJson, reason: string, never = false): void {
+export function takeBack(
+  context: Context,
+  movement: MovimentoCaixaJson,
+  reason: string,
+  { never = false, on = "" } = {},
+): void {
   const { id = "", source, sourceId = "", competence, createdAt } = movement;
   const key = keyOf(movement);
   if (source === "TITULO") {
-    cancelPayment(context, sourceId, key, reason, { never });
+    cancelPayment(context, sourceId, key, reason, { never, on });
     takeBackFound(context, sourceId, reason);
   } else if (source === "PEDIDO")
     changeOrder(context, sourceId, (order) => {
       const payment = order.pagamentos?.find((one) => one.id === key);
-      return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
+      return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason, on) : order;
     });
   else {
-    reverseMovement(context, id, reason, { competence, ...(never && { createdAt }) });
+    reverseMovement(context, id, reason, { competence, createdAt: never ? createdAt : on || undefined });
     if (source === "DEVOLUCAO") oweAgain(context, movement);
     if (source === "EXTRATO") notPaidTwice(context, sourceId, reason);
   }
@@ -52,13 +57,13 @@ export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, it
     const { source = "", sourceId = "" } = movement;
     const isOwn = keyOf(movement).startsWith(`extrato-${id}`);
     const isCashHere = isOwn && drawerSources.some((one) => one === source);
-    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason, true);
+    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason, { never: true });
     if (source === "TITULO" && sourceId !== contaId && isOwn) {
-      takeBack(context, movement, reason, true);
+      takeBack(context, movement, reason, { never: true });
       for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
         if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason, true);
     }
-    if (["PEDIDO", "DEVOLUCAO"].includes(source) && isOwn) takeBack(context, movement, reason, true);
+    if (["PEDIDO", "DEVOLUCAO"].includes(source) && isOwn) takeBack(context, movement, reason, { never: true });
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
   }
 }

@@ -212,7 +212,9 @@ function sendBack(context: Context, line: ExtratoLancamentoJson, payment: Movime
     lancamentoId: one.id,
     movimentoCaixaIds: movementsOfLine(one),
   }));
-  takeBack(context, payment, `Voltou: ${line.descricao}`);
+  // Whoever reads last month's statement leaves it as it was, unless the payment was entered later.
+  const on = [line.data!, payment.createdAt!].toSorted().at(-1);
+  takeBack(context, payment, `Voltou: ${line.descricao}`, { on });
   const movements = context.records(MovimentoCaixaSchema);
   const back = movements.get(movements.get(payment.id!).reversedById!);
   // The cheque had come to the bank from the till, where it was taken.

@@ -88,14 +88,20 @@ export function rehearseCancellation(
   return { pedido, otherSales: others.map((order) => documentLabel(order)), sameCard: [...new Set(sameCard)] };
 }
 
-export function cancelledPayment(context: Context, payment: PedidoPagamentoJson, motivo: string): PedidoPagamentoJson {
+/** `on`: when its money went back, if that was before somebody has told it here. */
+export function cancelledPayment(
+  context: Context,
+  payment: PedidoPagamentoJson,
+  motivo: string,
+  on?: string,
+): PedidoPagamentoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   return {
     ...payment,
     situacao: "CANCELADO",
     motivoCancelamento: motivo,
-    dataHoraCancelamento: now,
+    dataHoraCancelamento: on || now,
     updatedAt: now,
     userUpdateId: user?.id,
     userUpdateNome: user?.name,

@@ -5,7 +5,14 @@ import type { Context } from "../../../core/context.ts";
 
 interface Receiving {
   receive: (context: Context, order: PedidoJson, payments: readonly PedidoPagamentoJson[]) => PedidoJson;
-  giveBack: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, reason: string) => PedidoJson;
+  /** `on`: when the money went back, if a bank's statement tells it later. */
+  giveBack: (
+    context: Context,
+    order: PedidoJson,
+    payment: PedidoPagamentoJson,
+    reason: string,
+    on?: string,
+  ) => PedidoJson;
   /** Requires approval to refund money that is not booked in the sale yet. */
   demandRefundOf: (context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]) => void;
   /** Keeps the price to which the user agrees by charging it. */

@@ -912,14 +912,14 @@ function moveMoney(
 
 /**
  * Cancels a payment with a reversing movement. With `remove`, a typed payment is also removed from the title. `never`: its money was somebody
- * else's from the start.
+ * else's from the start. `on`: when it went back, if a bank's statement tells it later.
  */
 export function cancelPayment(
   context: Context,
   titleId: string,
   wantedId: string,
   motivo: string,
-  { remove = false, never = false } = {},
+  { remove = false, never = false, on = "" } = {},
 ): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -932,10 +932,11 @@ export function cancelPayment(
       throw invalid(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
       );
+    const then = never ? payment.dataHora : on;
     const counter = payment.movimentoCaixaId
       ? reverseMovement(context, payment.movimentoCaixaId, motivo, {
           turnoId: turnOf(title, payment),
-          ...(never && { competence: payment.dataHora, createdAt: payment.dataHora }),
+          ...(then && { competence: then, createdAt: then }),
         })
       : undefined;
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
@@ -954,7 +955,7 @@ export function cancelPayment(
       ...payment,
       situacao: "CANCELADO",
       motivoCancelamento: motivo,
-      canceladoEm: never ? payment.dataHora : new Date().toISOString(),
+      canceladoEm: then || new Date().toISOString(),
       canceladoPor: context.caller.user?.name ?? "Sistema",
     };
     // A payment of a past month stays, cancelled: its fine or discount was read there. So does a cheque that came back, on a later day.
