@@ -2405,6 +2405,23 @@ it("what went back leaves the books on the day of the bank's line, and not when 
   );
 });
 
+it("a sale for which two people have paid stays paid when one of them gets his money back", async () => {
+  const bank = makeBank();
+  const sale = sell(bank, "Marina Sarmento", 5170);
+  await bank.says([9, 5170, "PIX RECEBIDO CELIA SARMENTO"]);
+  await launched(bank, 5170, "SIM");
+  await bank.says([9, 5170, "PIX RECEBIDO CAIO PRADO"]);
+  const [caio] = await bank.lines("PENDENTE");
+  await bank.call("lancar", { lancamentoId: caio!.id, descricao: caio!.descricao });
+  await bank.says([7, -5170, "PIX ENVIADO CELIA SARMENTO"]);
+  const [line] = await bank.lines("PENDENTE");
+  const { perguntas = [] } = await bank.call<ConferirResponseJson>("conferir", { lancamentoId: line!.id });
+  const question = perguntas.map(({ texto }) => texto!).find((one) => one.includes("CAIO PRADO"));
+  expect(question).toMatch(/vieram também de PIX RECEBIDO CAIO PRADO .* continua pago\.$/);
+  expect([await bank.launches(line!.id, "SIM", question), bank.balance()]).toEqual(["done", 5170_00]);
+  expect([orders(ana).get(sale).situacao, await bank.lines("PENDENTE")]).toEqual(["FECHADO", []]);
+});
+
 it("a cheque without funds is owed again, though only the bank had told that it was one", async () => {
   const bank = makeBank();
   const debt = owe("rec", "Marcenaria Ipê", 512.35);

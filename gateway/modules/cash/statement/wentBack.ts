@@ -176,8 +176,34 @@ function letterPaidOut(
 /** A payment that the line says has come back. */
 export const inVain: Recogniser = (asked) => comesBack(asked, paidInVain(asked.context, asked.line));
 
-/** As much as the same person has sent or got lately. */
-export const theOtherWay: Recogniser = (asked) => comesBack(asked, sentBefore(asked.context, asked.line));
+/** As much that came from somebody else around the day of a payment, and was launched as new: two people have paid for one. */
+const cameTwice = ({ context, line }: Asked, payment: MovimentoCaixaJson): MovimentoCaixaJson | undefined =>
+  standingAround(context, line, { valor: payment.valor, source: "EXTRATO" }, WIDE.movement, 0).find(
+    ({ pessoaId, createdAt }) =>
+      !pessoaId && Math.abs(dayNumber(createdAt) - dayNumber(payment.createdAt)) <= TWIN_DAYS,
+  );
+
+/** As much as the same person has sent or got lately. Who gets it back may not have been the only one who had paid. */
+export const theOtherWay: Recogniser = (asked) => {
+  const payments = sentBefore(asked.context, asked.line);
+  const [payment] = payments;
+  const isPaid = !asked.isIncome && ["TITULO", "PEDIDO"].includes(payment?.source ?? "");
+  const other = isPaid && cameTwice(asked, payment!);
+  return [
+    ...comesBack(asked, payments),
+    ...(other
+      ? [
+          {
+            question:
+              `${asked.money()} vieram também de ${other.descricao} (${onDay(other.createdAt)}), e só um dos dois volta agora:` +
+              ` ${payment!.descricao} continua pago.`,
+            about: [other.id],
+            agree: () => sendBack(asked.context, asked.line, other),
+          },
+        ]
+      : []),
+  ];
+};
 
 /** Payments but those to a supplier who owes just this amount, since he had got it twice: his bill stays paid. */
 function unclaimed({ context, line: { valor } }: Asked, payments: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] {
