@@ -372,7 +372,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   expect(body).toMatch(/^Descontos digitados .*: Gina R\$\s206,70 \(\d+% dessas vendas\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(/^Itens tirados de vendas antes .*: Gina R\$\s5\.587,00 \(/m);
   expect(body).toMatch(/^Vendas canceladas ou esvaziadas logo .*: Gina R\$\s2\.928,25 \(/m);
-  expect(body).toMatch(/^Vendas da semana que continuam abertas.*: Gina R\$\s2\.928,25 \(/m);
+  expect(body).toMatch(/^Vendas que continuam abertas.*: Gina R\$\s2\.928,25 \(/m);
   expect(body).toMatch(/^Contas de mesa .*: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)$/m);
   expect(body).toMatch(
     /^Vendas com mais de um ano de garantia: Gina R\$\s4\.685,20 \(\d+% [\w ]+\), Hugo R\$\s0,00 \(0%\)/m,

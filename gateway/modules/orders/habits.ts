@@ -55,7 +55,7 @@ const habits = {
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas ou esvaziadas logo depois de digitadas", of: "do vendido", percent: 3 },
   // Some take orders by phone. But a customer who knows nothing of his may stand for strangers who have paid and gone.
-  open: { what: "Vendas da semana que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 1 },
+  open: { what: "Vendas que continuam abertas, com as mercadorias já fora", of: "do vendido", percent: 1 },
   // The right payment may be that of the next customer, who buys the same.
   corrected: { what: "Pagamentos corrigidos para outra forma", of: "do vendido", percent: 3 },
   // Customers hear by phone what a repair costs, and have it done in part or not at all, whoever they talk to.

@@ -17,6 +17,7 @@ import { between } from "../../core/filter.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { listedAt } from "./printing.rules.ts";
+import { authorOf } from "./shared/authors.ts";
 import { machineName } from "./shared/machines.ts";
 import { CHANGED, ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -181,7 +182,9 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
     return !(user && mayHear(context, RIGHT, user));
   };
   const added = (order.alteracoes ?? []).filter(({ tipo, userId }) => tipo === ENTERED && userId).toReversed();
-  const writer = [order.userId ?? "", ...added.map(({ userId = "" }) => userId)].find(answers);
+  // What a customer has ordered himself waits for the day to which somebody has put it off.
+  const first = order.userId || (order.previsaoEntrega && authorOf(context, order, (one) => one.previsaoEntrega)?.id);
+  const writer = [first || "", ...added.map(({ userId = "" }) => userId)].find(answers);
   const missing = missingOf(order);
   let off = missing - Math.min(missing, toCents(order.divida));
   let left = missing;
@@ -201,11 +204,19 @@ function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: 
   return [...shares].filter(([id, cents]) => cents > 0 && answers(id));
 }
 
-/** Who answers for what was ordered between two moments and is still to be paid, though its goods are gone, whatever day it was promised for. */
+/**
+ * Who answers for what was ordered between two moments and is still to be paid, though its goods are gone, whatever day it was promised for. What
+ * customers have ordered themselves may be put off for two weeks.
+ */
 export function* stillOpen(context: Context, from: string, until: string): Generator<[userId: string, cents: Cents]> {
-  const ordered = { match: { tipo: "ped", situacao: "PENDENTE" }, conditions: between("createdAt", from, until) };
-  for (const order of orders(context).iterate(ordered))
-    if (missingOf(order) > 0 && isGone(context, order)) yield* sharesOf(context, order);
+  const ordered = (days: number) =>
+    orders(context).iterate({
+      match: { tipo: "ped", situacao: "PENDENTE" },
+      conditions: between("createdAt", startOf(addDays(dayOf(from), -days)), startOf(addDays(dayOf(until), -days))),
+    });
+  const isMeant = (order: PedidoJson) => missingOf(order) > 0 && isGone(context, order);
+  for (const order of ordered(0)) if (order.userId && isMeant(order)) yield* sharesOf(context, order);
+  for (const order of ordered(2 * DAYS)) if (!order.userId && isMeant(order)) yield* sharesOf(context, order);
 }
 
 /** An order is counted when something in it has come of age. */

@@ -1,7 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -11,7 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { copyText } from "./printing.rules.ts";
-import { tellOpenSales } from "./openSales.rules.ts";
+import { stillOpen, tellOpenSales } from "./openSales.rules.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -375,4 +375,21 @@ it("who adds goods to a colleague's open sale answers for them", async () => {
   tellOpenSales(boss);
   const body = inboxOf(boss, "loja.admin").at(-1)!.body!.replace(/\s/g, " ");
   expect(body).toMatch(/^Diego: 2 vendas, R\$ 3\.445,00 \(nº \d+, nº \d+\) Bruno: 1 venda, R\$ 689,00 \(/);
+});
+
+it("who puts off an order of the online store answers for it while nobody has paid", async () => {
+  const { id = "" } = boss.records(PedidoSchema).create({
+    tipo: "ped",
+    situacao: "PENDENTE",
+    pessoa: { nome: "Rita" },
+    deviceInfo: { appType: "APP_TYPE_STORE" },
+    produtos: [{ id: "1", produtoId: "grinder", quantidade: 1, valorUnitario: 777, stockDecreaseApplied: true }],
+  });
+  const pedido = { previsaoEntrega: new Date(Date.now() + 25 * 86_400_000).toISOString() };
+  await shop.call(shop.as("bruno"), "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: ["previsaoEntrega"] } });
+  await shop.call(boss, "PUT", `/pedidos/${id}`, { pedido: { obs: "Liga antes" }, updateMask: { paths: ["obs"] } });
+  const answering = [...stillOpen(boss, "2020-01-01T03:00:00Z", "2100-01-01T03:00:00Z")].filter(
+    ([, cents]) => cents === 777_00,
+  );
+  expect(answering).toEqual([["bruno", 777_00]]);
 });
