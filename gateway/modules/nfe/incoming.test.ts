@@ -1180,6 +1180,7 @@ it("takes no goods for others that stood on the same line of the last note, wher
 it("knows what a branch, or a company with the same products, sends by the code that both give it", async () => {
   const cheese = { nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" };
   const { id = "" } = companies.as("shop.admin").records(ProdutoSchema).create(cheese);
+  let setsPrices: boolean | undefined;
   const linked = async (issuer: string) => {
     const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
     const xml = nfe
@@ -1191,10 +1192,12 @@ it("knows what a branch, or a company with the same products, sends by the code 
       file: fileOf(xml),
       extensao: "xml",
     });
+    setsPrices = note.entradaAplicaCalculoVendaCusto;
     return productIdOf(note.produtos![0]!);
   };
   expect(await linked("12345678000195")).not.toBe(id);
   expect(await linked("11444777000242")).toBe(id);
+  expect(setsPrices).toBeUndefined();
   const { store } = companies;
   const org = store.get(OrgSchema.typeName, "", "shop")!;
   const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }];
@@ -1206,6 +1209,8 @@ it("knows what a branch, or a company with the same products, sends by the code 
   theirs.remove(other.id!);
   theirs.create(cheese, id);
   expect(await linked("12345678000195")).toBe(id);
+  // What one charges the other would else raise the price in both.
+  expect(setsPrices).toBe(false);
   // All sizes have the code: the name tells which one it is.
   const own = companies.as("shop.admin").records(ProdutoSchema);
   own.update(id, { ...own.get(id), variations: { small: { id: "small" } } });

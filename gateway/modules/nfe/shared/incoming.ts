@@ -119,12 +119,16 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
   return found ? linkedTo(context, item, found, "Vinculado pelo GTIN") : item;
 }
 
+/** The company with this CNPJ that has the same products. */
+function sharingWith({ store, orgId, orgs }: Context, cpfCnpj: string): string | undefined {
+  const sharing = companiesWith(store, ProdutoSchema, orgId);
+  return sharing.find((id) => onlyCpfCnpj(orgs.find(id)?.cpfCnpj) === cpfCnpj);
+}
+
 /** The register that tells what the supplier's codes stand for: that of a company with the same products, or one's own for a branch. */
 function registerOf(context: Context, cpfCnpj: string): Records<typeof ProdutoSchema> | undefined {
   if (cpfCnpj.length !== 14) return undefined;
-  const { store, orgId, orgs } = context;
-  const sharing = companiesWith(store, ProdutoSchema, orgId);
-  const sister = sharing.find((id) => onlyCpfCnpj(orgs.find(id)?.cpfCnpj) === cpfCnpj);
+  const sister = sharingWith(context, cpfCnpj);
   const isBranch = cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
   return sister || isBranch ? context.records(ProdutoSchema, sister) : undefined;
 }
@@ -373,6 +377,8 @@ export function receiveNote(
       situacao: "PENDENTE",
       userId,
       userName,
+      // What one of them charges the other is no new cost of the products that both sell, and raises their prices in neither.
+      ...(sharingWith(context, onlyCpfCnpj(issuer.cpfCnpj)) && { entradaAplicaCalculoVendaCusto: false }),
     };
     return { note: known ? notes(context).update(known.id!, taken) : notes(context).create(taken), isNew: true };
   });
