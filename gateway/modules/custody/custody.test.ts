@@ -594,19 +594,29 @@ it("what is still lent a week after its contract has ended stands in the word of
   expect(told).toEqual([expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(por Davi\)/)]);
 });
 
-it("a drill that was rented out at the counter and never came back stands in the word of the week once", async () => {
+it("what was rented out or lent with a sale and never came back stands in the word of the week once", async () => {
   const start = Date.now() + 200 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await tellWeek(ana);
   ana.records(ProdutoSchema).create({ nome: "Serra", un: "UN", valorUnitario: 70, situacao: "ATIVO" }, "serra");
-  for (const [nome, isBack, kind] of [
-    ["Sumido", false, "locacao"],
-    ["Pontual", true, "locacao"],
-    ["Vizinho", false, "comodato"],
+  const inDays = (days: number) => new Date(start + days * 86_400_000).toISOString();
+  for (const [nome, isBack, kind, previsaoEntrega] of [
+    ["Sumido", false, "locacao", undefined],
+    ["Pontual", true, "locacao", undefined],
+    ["Vizinho", false, "comodato", undefined],
+    ["Freguês", false, "comodato", undefined],
+    // Her party is yet to come.
+    ["Noiva", false, "comodato", inDays(40)],
   ] as const) {
     const { id } = ana.records(PersonSchema).create({ name: nome });
     const produtos = [{ produtoId: "serra", quantidade: 1, [kind]: true }];
-    await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id, nome }, produtos } });
+    const pedido = { tipo: "ped", pessoa: { id, nome }, produtos, previsaoEntrega };
+    await post("/pedidos", { pedido });
+    if (nome === "Freguês") {
+      vi.setSystemTime(start + 2 * 86_400_000);
+      await post("/pedidos", { pedido: { ...pedido, produtos: [{ produtoId: "serra", quantidade: 1 }] } });
+      vi.setSystemTime(start);
+    }
     const [custody] = ana.records(CustodiaSchema).list({ match: { clienteNome: nome } });
     if (isBack) await post(`/custodias/${custody!.id}/devolver`, { condicaoDevolucao: "Boa" });
   }
@@ -615,9 +625,12 @@ it("a drill that was rented out at the counter and never came back stands in the
     await tellWeek(ana);
   }
   vi.useRealTimers();
-  const told = inboxOf(ana, "loja.admin").flatMap(({ body = "" }) => /^Alugado há .*Serra.*$/m.exec(body) ?? []);
-  expect(told).toEqual([
+  const told = inboxOf(ana, "loja.admin").flatMap(
+    ({ body = "" }) => body.match(/^(Alug|Emprest)ado há .*Serra.*$/gm) ?? [],
+  );
+  expect(told.toSorted()).toEqual([
     expect.stringMatching(/^Alugado há mais de 30 dias e não devolvido: Serra com Sumido \(\d\d\/\d\d\)$/),
+    expect.stringMatching(/^Emprestado há mais de 30 dias e não devolvido: Serra com Vizinho \(\d\d\/\d\d\)$/),
   ]);
 });
 

@@ -81,26 +81,45 @@ function worthOf(context: Context, order: PedidoJson): Cents {
   }, 0);
 }
 
-/** A drill or suit is rented out at the counter for some days. */
-const RENTED_DAYS = 30;
+/** A drill or suit is rented out at the counter for some days, and a cake's stand lent for a party. */
+const DAYS_OUT = 30;
+/** Parties are planned so long ahead. */
+const MOST_AHEAD = 400;
 
-/** What somebody has rented with a sale that many days ago, and still has. */
-function neverBack(context: Context, from: string, until: string): string {
-  const [first, last] = [from, until].map((moment) => addDays(dayOf(moment), -RENTED_DAYS));
-  const out = context
-    .records(CustodiaSchema)
-    .list({ match: { status: ACTIVE }, conditions: between("entregueEm", startOf(first!), startOf(last!)) });
-  const rented = out.filter(({ contratoId = "", itemId, origemTipo }) => {
-    const lines = origemTipo === CONTRACT ? [] : (orders(context).find(contratoId)?.produtos ?? []);
-    return lines.some(({ id, locacao }) => id === itemId && locacao);
+/** Whether somebody has bought again since a day: what is lent to a regular customer, such as a bottle, stays with him. */
+const hasBoughtSince = (context: Context, clienteId: string | undefined, day: string): boolean =>
+  Boolean(clienteId) &&
+  orders(context).exists({
+    match: { "pessoa.id": clienteId!, tipo: "ped", situacao: ["PENDENTE", "FECHADO"] },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(dayOf(day), 1)) }],
   });
-  const names = rented.map(
-    ({ produtoNome, clienteNome, entregueEm }) =>
-      `${produtoNome} ${clienteNome ? `com ${clienteNome} ` : ""}(${formatDatetime(entregueEm, "DD/MM")})`,
+
+/** What somebody has got with a sale that many days ago, and still has. */
+function neverBack(context: Context, from: string, until: string, kind: "locacao" | "comodato"): string {
+  const [first, last] = [from, until].map((moment) => addDays(dayOf(moment), -DAYS_OUT));
+  const out = context.records(CustodiaSchema).list({
+    match: { status: ACTIVE },
+    conditions: between("entregueEm", startOf(addDays(first!, -MOST_AHEAD)), startOf(last!)),
+  });
+  const names = out.flatMap(
+    ({ contratoId = "", itemId, origemTipo, produtoNome, clienteId, clienteNome, entregueEm }) => {
+      const order = origemTipo === CONTRACT ? undefined : orders(context).find(contratoId);
+      if (!order?.produtos?.some((line) => line.id === itemId && line[kind])) return [];
+      // What was ordered for a later day has left on that day.
+      const left = [entregueEm!, order.previsaoEntrega ?? ""].toSorted().at(-1)!;
+      if (dayOf(left) < first! || dayOf(left) >= last!) return [];
+      if (kind === "comodato" && hasBoughtSince(context, clienteId, left)) return [];
+      return `${produtoNome} ${clienteNome ? `com ${clienteNome} ` : ""}(${formatDatetime(left, "DD/MM")})`;
+    },
   );
-  return names.length ? `Alugado há mais de ${RENTED_DAYS} dias e não devolvido: ${someOf([...new Set(names)])}` : "";
+  const how = kind === "locacao" ? "Alugado" : "Emprestado";
+  return names.length ? `${how} há mais de ${DAYS_OUT} dias e não devolvido: ${someOf([...new Set(names)])}` : "";
 }
-joinWeek({ permission: "vendas.pedido.estorno", textOf: neverBack });
+for (const kind of ["locacao", "comodato"] as const)
+  joinWeek({
+    permission: "vendas.pedido.estorno",
+    textOf: (context, from, until) => neverBack(context, from, until, kind),
+  });
 
 joinWeek({
   permission: "vendas.pedido.estorno",
