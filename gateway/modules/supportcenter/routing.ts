@@ -8,6 +8,7 @@ import {
   type OperatorPreferencesJson,
 } from "#schema/supportcenter/operator/operator_pb.js";
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
+import { isThanks } from "../../../src/modules/supportcenter/shared/replyWords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -306,6 +307,16 @@ const LATE_TOLD = "supportcenter.LateTold";
 export const noteLateTold = ({ store, orgId }: Context, { id = "", waitingSince = "" }: CaseJson): void =>
   store.put(LATE_TOLD, orgId, { id, data: { of: waitingSince as string } });
 
+/** Whether the console was only left open, such as over a holiday: its operator has neither read this since nor written to anybody. */
+function isDeserted(
+  context: Context,
+  { operatorId, unreadCount, lastMessagePreview = "", waitingSince = "" }: CaseJson,
+): boolean {
+  if (!unreadCount || isThanks(lastMessagePreview)) return false;
+  const since = { fieldName: "lastAnswerAt", fieldType: "DATE_TIME", operator: "GT", value: waitingSince } as const;
+  return !casesOf(context).exists({ match: { operatorId }, conditions: [since] });
+}
+
 /** Tells colleagues of customers whose operator has not come to his console, or not read them there: once for each wait. */
 export function tellOfAbsent(context: Context, now = Date.now()): void {
   const { store, orgId } = context;
@@ -318,9 +329,9 @@ export function tellOfAbsent(context: Context, now = Date.now()): void {
     limit: 500,
   });
   const waits = late.flatMap((item) => {
-    const { id = "", operatorId = "", participantIds = [], waitingSince, unreadCount } = item;
-    // The computer may have stayed on when he went home, or on holiday: he has not read it for an hour.
-    const isThere = !unreadCount && [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
+    const { id = "", operatorId = "", participantIds = [], waitingSince } = item;
+    const isConnected = [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
+    const isThere = isConnected && !isDeserted(context, item);
     if (isThere || isQuiet(item) || store.get(LATE_TOLD, orgId, id)?.data.of === waitingSince) return [];
     noteLateTold(context, item);
     return [

@@ -196,6 +196,9 @@ it("tells colleagues of a customer whose operator has not come for an hour, or h
   rita("E o bolo?");
   await post(camila, `${id}/messages/list`, { markRead: true });
   expect(told()).toEqual([]);
+  await send(camila, id, "Chega às 15h");
+  rita("Muito obrigada!");
+  expect(told()).toEqual([]);
 });
 
 it("rings for others when the customer of an operator who was switched off writes", async () => {
