@@ -563,6 +563,25 @@ it("a refund by a delivery app lowers what it owes, since its payout of the week
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("who has bought in the online store or by an app is offered his money first, and who stands at the counter a letter", async () => {
+  const wallet = { nome: "Feirinha", tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: true };
+  ana.records(PaymentMethodSchema).create(wallet, "feirinha");
+  const isDistant = async (formaPagamentoId: string, deviceInfo?: PedidoJson["deviceInfo"]) => {
+    const pedidoId = await sell(1, 100, { payments: [{ formaPagamentoId, valorPago: 100 }] });
+    if (deviceInfo) ana.records(PedidoSchema).update(pedidoId, { ...order(pedidoId), deviceInfo });
+    const itens = [{ vendaItemId: "l", quantidade: 1 }];
+    const { devolucao } = await ask("POST", "/devolucao/gera-from-pedido", { pedidoId, itens });
+    return (await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`)).compraADistancia;
+  };
+  const [store, till] = (["APP_TYPE_STORE", "APP_TYPE_PDV"] as const).map((appType) => ({ appType }));
+  expect([await isDistant("pix", store), await isDistant("feirinha")]).toEqual([true, true]);
+  expect([await isDistant("pix", till), await isDistant("feirinha", till), await isDistant("cash")]).toEqual([
+    false,
+    false,
+    false,
+  ]);
+});
+
 it("what a marketplace has paid for a sale that came back comes off its next payout, though that looks like one of fewer sales", async () => {
   const bank = testBank({ call: (_, ...asked) => ask(...asked) }, ana);
   const market = { nome: "Feira Feliz", tipoPagamento: "CARTEIRA DIGITAL", lancarContasReceber: true };

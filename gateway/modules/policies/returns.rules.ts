@@ -41,6 +41,7 @@ import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
+import { presenceOf } from "../nfe/shared/presence.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import {
@@ -261,7 +262,8 @@ function spentCashback(context: Context, order: PedidoJson, back: Cents): string
   const paid = toCents(order.valorSubtotal) - toCents(order.descontoValor);
   const earned = paid > 0 ? proportion(toCents(order.cashbackValor), back, paid) : 0;
   const spent = earned && spentBefore(context, order.pessoa?.id ?? "", order.id!, earned);
-  return spent
+  // Shares of a sale that comes back bit by bit are rounded.
+  return spent > 1
     ? [
         `${formataDinheiro(fromCents(spent))} do cashback desta compra já foram usados. O valor sai do próximo cashback do cliente.`,
       ]
@@ -307,6 +309,13 @@ const neverCame = (context: Context, ways: readonly Way[]): string[] =>
     return `${missing}, o valor desta venda. Se ela foi lançada duas vezes, volte, cancele o pagamento dela no pedido, e só depois finalize a devolução.`;
   });
 
+/** Whether somebody has bought in the online store or at a marketplace, whose sales many shops type. At the till wallets are paid by who stands there. */
+function isDistant(context: Context, order: PedidoJson, ways: readonly Way[]): boolean {
+  const { presenca } = presenceOf(context, order);
+  const isOwed = ways.some(({ tipoPagamento, owedBy }) => tipoPagamento === "CARTEIRA DIGITAL" && owedBy.length);
+  return presenca === "2" || (isOwed && presenca !== "1");
+}
+
 rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const stored = returns(context).get(devolucaoId);
   const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
@@ -329,6 +338,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
       ...(lacksAddress ? [lacksAddress] : []),
     ],
     faltaEndereco: Boolean(lacksAddress),
+    compraADistancia: Boolean(order && isDistant(context, order, ways)),
   };
 });
 
