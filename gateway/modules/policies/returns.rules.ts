@@ -309,7 +309,7 @@ const neverCame = (context: Context, ways: readonly Way[]): string[] =>
     return `${missing}, o valor desta venda. Se ela foi lançada duas vezes, volte, cancele o pagamento dela no pedido, e só depois finalize a devolução.`;
   });
 
-/** Whether somebody has bought in the online store or at a marketplace, whose sales many shops type. At the till wallets are paid by who stands there. */
+/** Whether somebody has bought in the online store or at a marketplace, whose sales many shops type. At the till he stands there himself. */
 function isDistant(context: Context, order: PedidoJson, ways: readonly Way[]): boolean {
   const { presenca } = presenceOf(context, order);
   const isOwed = ways.some(({ tipoPagamento, owedBy }) => tipoPagamento === "CARTEIRA DIGITAL" && owedBy.length);

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { discountsOfForms, givenBack } from "./payments.ts";
+import { discountsOfForms, givenBack, onCancelling } from "./payments.ts";
 
 it.each([
   // remaining, forms, [discount, paid] of each
@@ -53,4 +53,16 @@ it("tells whoever cancels a sale what was paid, and what becomes of it", () => {
     "R$ 5,00 em Boleto: é devolvido ao cliente",
     "R$ 30,00 em Dinheiro: devolva ao cliente",
   ]);
+});
+
+it("says of goods that are on their way or with the customer that they are not in stock again yet", () => {
+  const order = { tipo: "ped", situacao: "FECHADO", produtos: [{ id: "a" }] };
+  const [yesterday, now] = [86_400_000, 0].map((ago) => new Date(Date.now() - ago).toISOString());
+  const told = [
+    { acompanhamento: { code: "EM_ROTA" } },
+    { dataHoraEntrega: yesterday },
+    { dataHoraEntrega: now },
+    { acompanhamento: { code: "SEPARACAO" } },
+  ].map((more) => onCancelling({ ...order, ...more }).join());
+  expect(told.map((text) => text.startsWith("A mercadoria já saiu"))).toEqual([true, true, false, false]);
 });

@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
+import { dayOf, today } from "../../../core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
@@ -96,12 +97,18 @@ const missingInStore = (order: PedidoJson): string[] =>
     ? ['Faltou algum item, ou está danificado? Volte e use "Gerar devolução", para a loja não o vender de novo.']
     : [];
 
+/** Goods that are with the carrier or the customer would be sold once more, also where a marketplace has cancelled the sale meanwhile. */
+const goneAlready = ({ produtos, acompanhamento, dataHoraEntrega }: PedidoJson): string[] =>
+  produtos?.length && (acompanhamento?.code === "EM_ROTA" || (dataHoraEntrega && dayOf(dataHoraEntrega) < today()))
+    ? ["A mercadoria já saiu, e o cancelamento a põe de volta no estoque: cancele quando ela estiver aqui."]
+    : [];
+
 /** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
   if (waiting) return [waiting];
   const parts = mergedParts(order);
-  if (!parts.length) return [...givenBack(order), ...missingInStore(order)];
+  if (!parts.length) return [...givenBack(order), ...goneAlready(order), ...missingInStore(order)];
   const brought = broughtPayments(order);
   const labels = new Intl.ListFormat("pt-BR").format(parts.map((part) => documentLabel(part)));
   return [
