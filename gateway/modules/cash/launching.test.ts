@@ -1205,11 +1205,13 @@ it("who pays for a sale that was cancelled meanwhile has credit, unless he has o
   const sale = sell(bank, "Odila Serpa", 147);
   await shop.call(ana, "POST", `/pedidos/${sale}/cancel`, { reason: "Não pagou" });
   await bank.says([0, 147, "PIX RECEBIDO ODILA SERPA"]);
-  expect(await launched(bank, 147)).toMatch(/147,00 são o valor de Pedido.*Odila Serpa.*fica como crédito do cliente/);
+  expect(await launched(bank, 147)).toMatch(/147,00 são o valor de Pedido.*Odila Serpa, cancelado.*ficam como crédito/);
   const { pessoa, servicos } = orders(ana).get(sale);
   const { id } = createOrder(ana, { tipo: "ped", pessoa, servicos });
   expect(await launched(bank, 147)).toMatch(/^MESMO_DINHEIRO: R\$\s147,00 faltam em [^.]*\.$/);
-  await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Não pagou" });
+  await shop.call(ana, "DELETE", `/pedidos/${id}`);
+  await shop.call(ana, "DELETE", `/pedidos/${sale}`, { hard: true });
+  expect(await launched(bank, 147)).toMatch(/Odila Serpa, excluído em/);
   expect(await launched(bank, 147, "SIM")).toBe("done");
   expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa!.id } })?.saldo).toBe(147);
 });

@@ -570,7 +570,10 @@ it("who has bought in the online store or by an app is offered his money first, 
     const pedidoId = await sell(1, 100, { payments: [{ formaPagamentoId, valorPago: 100 }] });
     if (deviceInfo) ana.records(PedidoSchema).update(pedidoId, { ...order(pedidoId), deviceInfo });
     const itens = [{ vendaItemId: "l", quantidade: 1 }];
-    const { devolucao } = await ask("POST", "/devolucao/gera-from-pedido", { pedidoId, itens });
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId,
+      itens,
+    });
     return (await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`)).compraADistancia;
   };
   const [store, till] = (["APP_TYPE_STORE", "APP_TYPE_PDV"] as const).map((appType) => ({ appType }));

@@ -1,4 +1,4 @@
-/** What a customer pays for a sale that was cancelled meanwhile: he waits for his goods, and nobody would know if it were new income. */
+/** What a customer pays for a sale that was cancelled or deleted meanwhile: he waits for his goods, and nobody would know if it were new income. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
@@ -19,24 +19,30 @@ export const paidInVain: Recogniser = (asked) => {
   const names = maybeIn(context, sender);
   // Whoever has ordered the same anew pays for that.
   if (!names.length || asked.invoices.some(({ owed }) => owed === paid)) return undefined;
-  const cancelled = orders(context)
-    .list({ match: { situacao: "CANCELADO", "pessoa.nome": names } })
-    .filter(
-      (one) =>
-        one.pessoa?.id &&
-        !documentType(one.tipo).isOffer &&
-        Math.abs(dayNumber(line.data) - dayNumber(one.dataHoraCancelamento)) <= AGAIN_DAYS &&
-        askedFor(one).some((valor) => toCents(valor) === paid),
-    );
-  const [sale] = ofSender(context, told, cancelled, ({ pessoa }) => pessoa!.nome);
-  return (
-    sale && {
-      question:
-        `${asked.money()} são o valor de ${documentLabel(sale)}, de ${sale.pessoa!.nome}. O cancelamento foi em` +
-        ` ${onDay(sale.dataHoraCancelamento)}, e o dinheiro fica como crédito do cliente.`,
-      about: [sale.id],
-      agree: () =>
-        asked.match({ contaId: letterFor(context, sale.pessoa!.id!, line.valor!, "Pago depois do cancelamento") }),
-    }
+  const theirs = { "pessoa.nome": names };
+  const ended = [
+    ...orders(context)
+      .list({ match: { ...theirs, situacao: "CANCELADO" } })
+      .map((order) => ({ order, how: "cancelad", at: order.dataHoraCancelamento })),
+    ...orders(context)
+      .hidden({ match: { ...theirs, situacao: "PENDENTE" } })
+      .map(({ data, deletedAt }) => ({ order: data, how: "excluíd", at: deletedAt })),
+  ].filter(
+    ({ order, at }) =>
+      order.pessoa?.id &&
+      !documentType(order.tipo).isOffer &&
+      Math.abs(dayNumber(line.data) - dayNumber(at)) <= AGAIN_DAYS &&
+      askedFor(order).some((valor) => toCents(valor) === paid),
   );
+  const [sale] = ofSender(context, told, ended, ({ order }) => order.pessoa!.nome);
+  if (!sale) return undefined;
+  const { order, how, at } = sale;
+  const { id, nome } = order.pessoa!;
+  return {
+    question:
+      `${asked.money()} são o valor de ${documentLabel(order)}, de ${nome}, ${how}${documentType(order.tipo).artigo} em` +
+      ` ${onDay(at)}, e ficam como crédito do cliente.`,
+    about: [order.id],
+    agree: () => asked.match({ contaId: letterFor(context, id!, line.valor!, "Pago depois do cancelamento") }),
+  };
 };
