@@ -757,6 +757,31 @@ it.each([
   },
 );
 
+it("a bought box of what is sold in boxes changes the cost of its parts, and gets none of its own", async () => {
+  const products = companies.as("shop.admin").records(ProdutoSchema);
+  const egg = products.create({ nome: "Ovo", un: "UN", situacao: "ATIVO", precoCusto: 0.35 }).id!;
+  const parts = { composto: true, composicao: [{ id: "1", itemId: egg, quantidade: 360 }] };
+  const produtoId = products.create({
+    nome: "Caixa de ovos",
+    un: "CX",
+    situacao: "ATIVO",
+    valorUnitario: 300,
+    ...parts,
+  }).id!;
+  const box = { codigo: "cx", produtoNomeNfe: "Ovos cx", un: "CX", quantidade: 5, valorUnitario: 198, cfop: "5102" };
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote([box], [])).chave });
+  const produto = { ...item, produtoId };
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: id, id: item!.id, produto });
+  const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, ...terms });
+  const { precoCusto = 0, margemLucro = 0, valorUnitario } = products.get(produtoId);
+  expect([precoCusto, margemLucro, valorUnitario]).toEqual([0, 0, 300]);
+  const { quantidadeEstoqueTotal, custoMedio } = products.get(egg);
+  expect([quantidadeEstoqueTotal, custoMedio]).toEqual([1800, 0.55]);
+});
+
 it("a dearer line for all sizes raises the price that they share, and taking it back lowers it again", async () => {
   const shop = companies.as("shop.admin");
   const variations = Object.fromEntries(["P", "M"].map((size) => [size, { attributes: { Tamanho: size } }]));

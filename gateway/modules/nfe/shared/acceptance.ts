@@ -11,6 +11,7 @@ import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { isFuel } from "../../../../src/modules/forecourt/shared/fuel.ts";
+import { isKit } from "../../../../src/modules/products/shared/composition.ts";
 import { precoAprazo, precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
@@ -238,9 +239,10 @@ function updateProduct(
     situacao: "ATIVO",
     ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
     ...(item.origensCombustivel?.length && { origensCombustivel: item.origensCombustivel }),
+    // What is put together at the sale costs what its parts do: the purchase has changed their cost already.
+    ...(withPrices &&
+      (!isKit(product) || product.precoCusto) && { precoCusto: Number(item.custo), margemLucro: item.margemLucro }),
     ...(withPrices && {
-      precoCusto: Number(item.custo),
-      margemLucro: item.margemLucro,
       valorUnitario: settled("valorUnitario", item.vendaPrecoAvista),
       precoVendaAprazo: settled(
         "precoVendaAprazo",
