@@ -2111,6 +2111,30 @@ it("a payout pays what its line names: no other company's sales, no other kind o
   expect([await launched(bank, 1035, "SIM"), isPaid(insurer), isPaid(card)]).toEqual(["done", true, false]);
 });
 
+it("a delivery app's commission for orders that were paid at the door comes off its payout, and leaves no sale open for good", async () => {
+  const bank = makeBank();
+  const app = { pessoaNome: "Marmita Turquesa", tipoPagamento: "CARTEIRA DIGITAL" };
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: app.pessoaNome });
+  /** A sale a day, from a Monday to a Sunday. */
+  const week = (last: number, valor: number) =>
+    Array.from({ length: 7 }, (_, day) => {
+      const vencimento = startOf(ago(last + 6 - day));
+      const line = { ...app, key: "1", descricao: "Venda", valor, pessoaId, vencimento };
+      const [{ id = "" }] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [line]) as [
+        ContasJson,
+      ];
+      dateBack(ana, id, vencimento);
+      return id;
+    });
+  const sales = [31, 24, 17, 10, 3].flatMap((last) => week(last, 100));
+  const payouts = [590, 588, 480, 560, 470];
+  for (const [place, valor] of payouts.entries()) {
+    await bank.says([28 - 7 * place, valor, "TED RECEBIDA MARMITA TURQUESA"]);
+    expect(await launched(bank, valor, "SIM")).toBe("done");
+  }
+  expect([sales.filter((id) => !isPaid(id)).length, bank.balance()]).toEqual([0, 2688_00]);
+});
+
 it("a Pix that a count has found is there once, though its closing was accepted days later", async () => {
   const bank = makeBank();
   const closing = ana.records(FechamentoCaixaSchema).create({ situacao: "ACEITO", dataHoraFinal: startOf(ago(44)) });

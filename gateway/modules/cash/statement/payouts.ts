@@ -126,8 +126,21 @@ interface Money {
 /** Begins the ids of what a company has kept of the titles that the line pays. */
 const keptBy = ({ id }: ExtratoLancamentoJson): string => `extrato-${id}-taxa-`;
 
-/** Fees differ by card and contract, and few shops enter them all: how much more the last lines with the same words have kept. */
-function usuallyKept(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): number | undefined {
+const median = (parts: readonly number[]): number =>
+  parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1]!;
+
+/** What the last payouts tell of the next one. */
+interface Usual {
+  /** Which part they have kept beyond the registered fee. */
+  kept: number;
+  /** How many days before a payout the last of its sales was made. */
+  days: number;
+  /** The day of the last one. */
+  last: Day;
+}
+
+/** Fees differ by card and contract, and few shops enter them all: what the last lines with the same words have kept. */
+function usualOf(context: Context, { caixaId, descricao, data = "" }: ExtratoLancamentoJson): Usual | undefined {
   const last = lines(context).list({
     match: { caixaId, descricao, situacao: "CONCILIADO" },
     conditions: around([data], PAYOUT_DAYS, PAYOUT_DAYS, "data"),
@@ -146,9 +159,13 @@ function usuallyKept(context: Context, { caixaId, descricao, data = "" }: Extrat
     );
     // What pays only a part of a sale tells nothing of its fee.
     const isPart = paid.some(({ situacao }) => situacao === "PENDENTE");
-    return paid.length && !isPart ? cents / (toCents(line.valor) + cents) : [];
+    if (!paid.length || isPart) return [];
+    const sold = Math.max(...paid.map(({ createdAt }) => dayNumber(dayOf(createdAt!))));
+    return { kept: cents / (toCents(line.valor) + cents), days: dayNumber(line.data) - sold };
   });
-  return parts.length > 1 ? parts.toSorted((one, other) => one - other)[(parts.length - 1) >> 1] : undefined;
+  if (parts.length < 2) return undefined;
+  const [kept, days] = [parts.map((one) => one.kept), parts.map((one) => one.days)].map(median) as [number, number];
+  return { kept, days, last: dayOf(last[0]!.data!) };
 }
 
 const areOfMarket = (sales: readonly Invoice[], { text }: Money): boolean =>
@@ -278,6 +295,33 @@ function someOfMarket(money: Money, open: readonly Invoice[], refunds: readonly 
     .find((found) => found?.length);
   if (some) return [{ ...asExpected(some), refunds, kept: owedIn(some) - backIn(refunds) - money.come, doubt: KNOWN }];
   return [{ ...asExpected(sales), refunds, kept: owed - inAll, inAll, doubt: isUnknown ? MISSING : KNOWN }];
+}
+
+/** The most that a delivery app keeps of a week: also its commission for orders that were paid at the door. */
+const MOST_KEPT_OF_WEEK = 45;
+/** Who leaves more than this part of what he owed before pays each sale by itself. */
+const LEFT_BEHIND = 0.4;
+
+/**
+ * Delivery apps pay all that was sold up to some days before. Their commission for what was paid at the door comes off too, so that no fee tells
+ * which sales these are.
+ */
+function soldBefore(
+  money: Money,
+  line: ExtratoLancamentoJson,
+  usual: Usual | undefined,
+  open: readonly Invoice[],
+): Payout[] {
+  if (!usual) return [];
+  const until = (day: Day) => {
+    const last = dayNumber(day) - usual.days;
+    return open.filter((one) => isOfMarket(one, money.text) && dayNumber(dayOf(one.title!.createdAt!)) <= last);
+  };
+  const sales = until(dayOf(line.data!));
+  const [owed, left] = [owedIn(sales), owedIn(until(usual.last))];
+  const kept = owed - money.come;
+  if (kept < 0 || kept > (owed * MOST_KEPT_OF_WEEK) / 100 || left > owed * LEFT_BEHIND) return [];
+  return [{ ...asExpected(sales), kept, doubt: 0 }];
 }
 
 /** What may come together with the sales of a day, though it was typed otherwise. */
@@ -473,11 +517,12 @@ function saleOf({ come }: Money, day: Payout): Payout[] {
 /** What the line brings of somebody who passes money on, and may keep some of it for his own bills and for refunds. */
 function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: readonly Invoice[]): Payout | undefined {
   const isAhead = AHEAD.test(wordsOf(line));
+  const usual = isAhead ? undefined : usualOf(context, line);
   const money: Money = {
     come: toCents(line.valor),
     text: line.descricao,
     feeBehind: (refund) => feeBehind(context, refund),
-    ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usuallyKept(context, line) }),
+    ...(isAhead ? { most: MOST_KEPT_AHEAD } : { usual: usual?.kept }),
   };
   const byMarket = Map.groupBy(refundsByCard(context, line), (one) =>
     owedBehind(context, one).some((title) => isOfMarket({ title, name: title.pessoaNome }, line.descricao)),
@@ -509,6 +554,7 @@ function payoutOfOperator(context: Context, line: ExtratoLancamentoJson, open: r
   // Where a day's sales come in several lines, no fee tells which of them are this one's.
   const guessed = (one: Payout) => (inAll > money.come && Math.abs(one.kept) > one.sales.length ? MISSING : 0);
   return likeliest([
+    ...soldBefore(money, line, usual, all),
     ...alone.map((one) => ({ ...one, doubt: one.doubt + guessed(one) })),
     ...sinceRefund(line, all, refunds).flatMap((sales) => explained(money, asExpected(sales), { refunds })),
     ...possible.flatMap((own) => off.flatMap((one) => withoutOne(money, own, one, counts))),
