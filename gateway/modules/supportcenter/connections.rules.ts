@@ -1,11 +1,35 @@
-import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { CaseService } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
+import { Context } from "../../core/context.ts";
+import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { casesOf, channelOf, isActive, isOpen } from "./cases.ts";
 import { kindOf } from "./contacts.ts";
+
+const phoneOf = (account?: IntegrationJson): string => phoneDigits(account?.connectionFieldValues?.whatsapp_phone);
+
+/** Who deletes a phone's connection to make it anew goes on there: its customers would write to a number without a channel. */
+followRecords((store, { typeName }, { org, id }) => {
+  if (typeName !== IntegrationSchema.typeName) return;
+  const context = new Context(store, { orgId: org });
+  const accounts = context.records(IntegrationSchema);
+  const account = accounts.find(id);
+  const phone = phoneOf(account);
+  if (!account || !phone || !isOperational(account)) return;
+  const channels = context.records(SupportChannelSchema);
+  const active = channels.list({ match: { type: "CHANNEL_WHATSAPP" } }).filter(isActive);
+  if (active.some(({ integrationId }) => integrationId === id)) return;
+  const left = active.find(({ integrationId: former = "" }) => {
+    const [deleted] = former && !accounts.find(former) ? accounts.hidden({ ids: [former] }) : [];
+    return phoneOf(deleted?.data as IntegrationJson | undefined) === phone;
+  });
+  if (left) channels.update(left.id!, { ...left, integrationId: id });
+});
 
 /** Moves cases of a deleted connection to another one of the same kind, such as from WhatsApp to WhatsApp. */
 rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "" }, context) => {

@@ -1029,6 +1029,19 @@ it("lets conversations of a deleted connection go on with one of the same kind, 
   ).toEqual(["", "novo"]);
 });
 
+it("goes on with a phone's channel when its connection was deleted and made anew", async () => {
+  const accounts = system.records(IntegrationSchema);
+  const { id: _, ...phone } = accounts.get("balcao");
+  const connectionFieldValues = { whatsapp_phone: "31998765511" };
+  accounts.update("balcao", { ...phone, connectionFieldValues });
+  await companies.call(camila, "DELETE", "/integrations/balcao");
+  accounts.create({ ...phone, connectionFieldValues: { whatsapp_phone: "31900000000" } }, "outro");
+  const connection = () => system.records(SupportChannelSchema).get("zap").integrationId;
+  expect(connection()).toBe("balcao");
+  accounts.create({ ...phone, connectionFieldValues: { whatsapp_phone: "5531998765511" } }, "novo");
+  expect(connection()).toBe("novo");
+});
+
 it("goes on with a conversation of a deleted connection on the channel that has the new one", async () => {
   const { id = "" } = rita("Oi").case!;
   system.records(IntegrationSchema).hide("balcao");

@@ -1,5 +1,6 @@
 /** The list of everything through which customers reach the company. */
 import type { WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
+import { SYSTEM_SENDER } from "@/modules/messages/shared/vocabulary";
 import { channelKindOrder, kindOfChannel, WEB_CHANNEL_TYPE, widgetChannel } from "../shared/channelKinds";
 import type { SupportChannel } from "../shared/SupportChannelService";
 
@@ -40,6 +41,10 @@ export function buildChannelRows(
     (a, b) => channelKindOrder(a.type) - channelKindOrder(b.type) || a.name.localeCompare(b.name, "pt-BR"),
   );
 }
+
+/** Whether the channel's connection was deleted, so that nothing reaches it. */
+export const isCutOff = ({ channel }: ChannelRow): boolean =>
+  Boolean(channel?.integrationId && channel.integrationId !== SYSTEM_SENDER.id && !channel.integrationName);
 
 export const channelSubtitle = ({ type, channel, semWidget }: ChannelRow): string =>
   semWidget
