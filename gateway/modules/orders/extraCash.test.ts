@@ -12,7 +12,10 @@ const WEEK = 7 * 86_400_000;
 const cashiers = ["Ana", "Ivo"].map((name) => hire(name, "cashier"));
 
 /** Each week both take back twelve shirts of 120, for which customers take trousers and pay 60 more; Ivo does otherwise from the fourth on. */
-function told(start: number, ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees"): string[] {
+function told(
+  start: number,
+  ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps goods",
+): string[] {
   const lines: string[] = [];
   for (let week = 0; week < 6; week++) {
     const [from, until] = [week, week + 1].map((one) => start + one * WEEK) as [number, number];
@@ -51,12 +54,20 @@ function told(start: number, ivo: "honest" | "keeps differences" | "keeps refund
         const delivery = { address: { address: "Rua Curitiba" } };
         extra.add({ valorTotal: 60, valorFrete: isKept ? 0 : 15, delivery, pagamentos: [cash] });
       }
+    // Of four pieces that customers try at home each they bring back two.
+    for (const who of cashiers)
+      for (let one = 0; one < 12; one++) {
+        const valorTotal = who === cashiers[1] && week > 2 && ivo === "keeps goods" ? 60 : 120;
+        const saiu = { [who.user.id!]: 240 - valorTotal };
+        const cash = { id: "cash", userId: who.user.id, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO" } as const;
+        extra.add({ valorTotal, totalVisto: { saiu }, pagamentos: [{ ...cash, valorPago: valorTotal }] });
+      }
     lines.push(...extra.lines(note));
   }
   return lines.map((line) => line.replaceAll("\u00a0", " "));
 }
 
-it("names who suddenly gets no differences for exchanges, or gives back cash in place of goods, or brings for nothing", () => {
+it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings for nothing, or takes more out of sales", () => {
   const start = Date.now();
   expect(told(start, "honest")).toEqual([]);
   expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
@@ -67,5 +78,8 @@ it("names who suddenly gets no differences for exchanges, or gives back cash in 
   ]);
   expect(told(start + 60 * WEEK, "keeps fees")).toEqual([
     "Taxas de entrega recebidas em dinheiro, por semana: Ivo R$ 0,00 (antes, com tantas entregas, R$ 180,00)",
+  ]);
+  expect(told(start + 80 * WEEK, "keeps goods")).toEqual([
+    "Itens tirados de vendas pagas em dinheiro, por semana: Ivo R$ 2.160,00 (antes, com tantas vendas, R$ 1.440,00)",
   ]);
 });

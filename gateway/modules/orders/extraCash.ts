@@ -1,6 +1,7 @@
 /**
  * Who takes other trousers for a returned shirt pays the difference. A cashier who enters a shirt again keeps it, and one who enters that
- * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale.
+ * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale, or
+ * one piece more of those that she has tried at home.
  * What such things cost or bring in cash is held against his own weeks before. Shops do it differently, and what changes at colleagues'
  * tills as well is the season's.
  */
@@ -14,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
+import { goneFrom } from "./shared/seenTotals.ts";
 
 /** From so much in each week on, if it is so many times what chance would do with at least so many of them. */
 const [OF_WEEK, BY_CHANCE, FEWEST] = [100_00, 3.5, 5];
@@ -27,8 +29,9 @@ export interface Dealt {
   /** What the cash depends on. */
   worth: number;
   cost: Cents;
-  /** The sum of the squares of all amounts of cash. */
+  /** The sum of the squares of all amounts of cash, or of how far each is from what is usual, and then the sum of these distances. */
   squares: number;
+  off?: Cents;
 }
 /** By colleague. */
 export type DealtBy = Record<string, Dealt>;
@@ -37,6 +40,7 @@ const kinds = {
   paid: ["Diferenças de trocas recebidas em dinheiro", "devoluções"],
   refunded: ["Devoluções pagas em dinheiro", "devoluções"],
   fees: ["Taxas de entrega recebidas em dinheiro", "entregas"],
+  left: ["Itens tirados de vendas pagas em dinheiro", "vendas"],
 } as const;
 type Kind = keyof typeof kinds;
 type Week = Record<Kind, DealtBy>;
@@ -46,7 +50,11 @@ const together = (all: readonly Dealt[]): Dealt => ({
   worth: addCents(all.map(({ worth }) => worth)),
   cost: addCents(all.map(({ cost }) => cost)),
   squares: all.reduce((sum, { squares }) => sum + squares, 0),
+  off: addCents(all.map(({ off = 0 }) => off)),
 });
+
+/** How far they are spread, without that all of them are farther from what is usual. */
+const spreadOf = ({ count, squares, off = 0 }: Dealt): number => squares - off ** 2 / count;
 
 /** How much more they have cost than as many did before. */
 const beyond = (now: Dealt, before: Dealt): Cents =>
@@ -67,7 +75,7 @@ export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents
       return own.worth ? beyond(own, then) / own.worth : 0;
     });
     const more = Math.round(beyond(now, before) - now.worth * Math.max(0, ...season));
-    const spread = (now.squares + before.squares) / (now.count + before.count);
+    const spread = (spreadOf(now) + spreadOf(before)) / (now.count + before.count);
     const doubt = Math.sqrt(spread * now.count * (1 + now.count / before.count));
     if (more >= OF_WEEK * Math.max(2, count) && more > BY_CHANCE * doubt)
       return { now: Math.round(now.cost / count), usual: Math.round((now.cost - more) / count) };
@@ -78,7 +86,7 @@ export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents
 export class ExtraCash {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  private readonly week: Week = { paid: {}, refunded: {}, fees: {} };
+  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, left: {} };
 
   /** `nameOf` names those who are to be told of. */
   constructor(context: Context, nameOf: (id?: string) => string, from: string, until: string) {
@@ -93,11 +101,13 @@ export class ExtraCash {
       if (Number(valor) < 0) this.put("refunded", userId, -toCents(valor), -toCents(valor));
   }
 
-  private put(kind: Kind, userId: string | undefined, worth: Cents, cost: Cents): void {
+  private put(kind: Kind, userId: string | undefined, worth: Cents, cost: Cents, usual?: Cents): void {
     const name = this.nameOf(userId);
     if (!name) return;
     const known = this.week[kind][name] ?? { count: 0, worth: 0, cost: 0, squares: 0 };
-    this.week[kind][name] = together([known, { count: worth ? 1 : 0, worth, cost, squares: cost ** 2 }]);
+    const off = usual === undefined ? 0 : cost - usual;
+    const squares = usual === undefined ? cost ** 2 : off ** 2;
+    this.week[kind][name] = together([known, { count: worth ? 1 : 0, worth, cost, squares, off }]);
   }
 
   /** What was paid beside a letter, and for a delivery. For something far dearer than what came back, it is no difference. */
@@ -109,6 +119,15 @@ export class ExtraCash {
     const cash = addCents(inCash.map((payment) => keptCents(sale, payment)));
     if (worth && cash) this.put("paid", byLetter[0]!.userId, 0, -Math.min(worth, cash));
     if (cash && sale.delivery?.address?.address) this.put("fees", inCash[0]!.userId, 1, -toCents(sale.valorFrete));
+    if (cash && sale.tipo !== "os") this.addLeft(sale, inCash[0]!.userId);
+  }
+
+  /** Customers who try goods at home bring about half of them back, and one more may be said to have come. */
+  private addLeft(sale: PedidoJson, receiver?: string): void {
+    const gone = goneFrom(sale);
+    const own = addCents(gone.flatMap(([id, cents]) => (id === receiver ? cents : [])));
+    const asked = toCents(sale.valorTotal) + addCents(gone.map(([, cents]) => cents));
+    if (own) this.put("left", receiver, asked, own, asked / 2);
   }
 
   lines(note: Note): string[] {
@@ -119,7 +138,7 @@ export class ExtraCash {
       const [what, of] = kinds[kind];
       const names = Object.keys(week[kind]).flatMap((name) => {
         const more = costsMore(
-          weeks.map((one) => one[kind]),
+          weeks.map((one) => one[kind] ?? {}),
           name,
         );
         if (!more || !tellsAgain(told, `${kind} ${name}`, more.now - more.usual)) return [];
