@@ -134,6 +134,15 @@ it("averages what came in, and takes it out of the average again", () => {
   expect(average()).toBe(20);
 });
 
+it("an order for next month that is cancelled doesn't bring back what its goods had cost when it was made", () => {
+  moveStock(context, entry(`${coffee} a`), [line(coffee, 1, { custoUnitario: 14 })]);
+  moveStock(context, sale(`${coffee} june`), [line(coffee, -12)]);
+  moveStock(context, sale(coffee), [line(coffee, -4)]);
+  moveStock(context, entry(`${coffee} b`), [line(coffee, 3, { custoUnitario: 17 })]);
+  reverseStock(context, sale(coffee));
+  expect(products.get(coffee).custoMedio).toBe(17);
+});
+
 describe("goods that came in without a price are worth the cost of the register", () => {
   const sized = (precoCusto: number) => {
     const parent = products.create({ nome: "Camisa", un: "UN", precoCusto }).id!;

@@ -885,7 +885,8 @@ function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): numb
     const value = total * average + quantity * cost;
     return rest > 0 && value >= 0 ? round(value / rest, 6) : custoMedioAnterior;
   }
-  if (!cost) return average;
+  // What comes back where all of it is owed to other orders is still to be made or bought, at what that costs by now.
+  if (!cost || (estornoDeId && average && total + quantity <= 0)) return average;
   const held = average ? Math.max(total, 0) : 0;
   return round((held * average + quantity * cost) / (held + quantity), 6);
 }
