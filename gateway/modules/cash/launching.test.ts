@@ -1758,6 +1758,16 @@ it("where all pupils owe the same, a mother pays for those whom the register nam
   ]);
   await bank.says([0, 655.8, "PIX RECEBIDO CARLA VILELA"]);
   expect([await launched(bank, 655.8, "SIM"), isPaid(son!), isPaid(daughter!)]).toEqual(["done", true, true]);
+
+  // Who rounds it pays for both as well, and not for one of them with the rest as his credit.
+  const next = [21.7, 34.1].map((valor, place) =>
+    owe("rec", dependents[place]!.personName!, valor, { pessoaId: dependents[place]!.personId }),
+  );
+  await bank.says([0, 60, "PIX RECEBIDO CARLA VILELA"]);
+  expect(await launched(bank, 60)).toMatch(
+    /^MESMO_DINHEIRO: .+Siqueira e .+Siqueira têm R\$.55,80 .+ R\$.4,20 vieram a mais/,
+  );
+  expect([await launched(bank, 60, "SIM"), next.every(isPaid)]).toEqual(["done", true]);
 });
 
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {

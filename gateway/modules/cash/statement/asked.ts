@@ -110,11 +110,15 @@ export const isAdvance = ({ paid }: Asked, owed: Cents): boolean => Math.abs(pai
 
 export const onDay = (moment = ""): string => dayText(dayOf(moment));
 
-/** How much is open in these invoices, all of one person. Whoever pays a wage has to read that these are commissions. */
+/** Whose these invoices are: one person's, as a rule. */
+export const namesIn = (invoices: readonly Invoice[]): string[] => [...new Set(invoices.map(({ name = "" }) => name))];
+
+/** How much is open in these invoices. Whoever pays a wage has to read that these are commissions. */
 export function openIn(asked: Asked, invoices: readonly Invoice[]): string {
   const areCommissions = invoices.every(({ title }) => title?.origem === COMMISSION);
   const [one, many] = areCommissions ? ["comissão", "comissões"] : ["conta", "contas"];
-  return `${invoices[0]!.name} tem ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, one!, many!)}.`;
+  const names = namesIn(invoices);
+  return `${listed(names)} ${names.length > 1 ? "têm" : "tem"} ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, one!, many!)}.`;
 }
 
 /** What a question names, as long as it can be read. */

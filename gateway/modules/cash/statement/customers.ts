@@ -17,6 +17,7 @@ import {
   isHalf,
   labelOf,
   listed,
+  namesIn,
   onDay,
   openIn,
   paysMore,
@@ -155,7 +156,7 @@ function debtorsFor(asked: Asked): Debtor[] {
   const found = [
     ...(isKnown || asked.pessoaId ? weigh(accounts, 0, "own") : weigh(accounts, FIRST_NAME, "firstName")),
     // Parents pay for all their children rather than several months for one of them.
-    ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL - 1, "family"),
+    ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL - 1, "children"),
     ...weigh(usual, USUAL, "own"),
     ...weigh([together], FAMILY, "family"),
     ...weigh(isCommon ? [] : family, FAMILY, "others"),
@@ -167,7 +168,8 @@ function debtorsFor(asked: Asked): Debtor[] {
   // The likeliest reason for which somebody's debts may be paid.
   const seen = new Set<string>();
   return found.filter(
-    ({ account, by }) => by === "family" || (!seen.has(whoseIs(account)) && seen.add(whoseIs(account))),
+    ({ account, by }) =>
+      by === "family" || by === "children" || (!seen.has(whoseIs(account)) && seen.add(whoseIs(account))),
   );
 }
 
@@ -238,8 +240,9 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   }
   const { person, title } = first;
   if (!person || (title && isOperators(title))) return paysMore(asked, account);
+  const whose = namesIn(account).length > 1 ? `de ${first.name}` : "do cliente";
   return {
-    question: `${openIn(asked, account)} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
+    question: `${openIn(asked, account)} ${asked.money(more)} vieram a mais, e ficam como crédito ${whose}.`,
     about: account.map(idOf),
     agree() {
       const letter = titles(context).get(letterFor(context, person, fromCents(more), "Pago a mais"));
@@ -357,6 +360,12 @@ const ways = {
   ],
   /** Of several people at once, only whole debts are paid. */
   family: [[0, exactly]],
+  /** Parents round what their children owe, or pay a part of it. */
+  children: [
+    [0, exactly],
+    [3, nearly],
+    [24, about],
+  ],
 } satisfies Record<string, Ways>;
 
 /** With so much doubt, nobody is asked. */
