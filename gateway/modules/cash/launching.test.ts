@@ -1790,6 +1790,13 @@ it("a father pays all that his children have bought in a month, however many sma
     );
     expect(await launched(bank, 93.7, "SIM")).toBe("done");
   }
+
+  // What goes back to him is this credit, which lies with one of the children, and no expense.
+  const credits = () => ana.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", saldo: 93.7 } }).length;
+  const before = credits();
+  await bank.says([0, -93.7, "PIX ENVIADO VALDIR BANDEIRA"]);
+  expect(await launched(bank, -93.7)).toMatch(/93,70 são o saldo da carta de crédito/);
+  expect([await launched(bank, -93.7, "SIM"), credits()]).toEqual(["done", before - 1]);
 });
 
 it("who has paid somebody's instalment before, and sends less now, pays a part of the next one", async () => {

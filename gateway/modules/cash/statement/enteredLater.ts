@@ -14,7 +14,7 @@ import { bringHere, mayBeHere, standsFor } from "./booked.ts";
 import { isCorrection } from "./counterparts.ts";
 import { match } from "./matching.ts";
 import { billsIn, namesNobody } from "./names.ts";
-import { ofFamily } from "./people.ts";
+import { ofFamily, ofSender } from "./people.ts";
 import { AGAIN_DAYS, dayNumber, NEAR } from "./reach.ts";
 
 /** So long after its day, a payment without a line of its own has none. */
@@ -130,6 +130,9 @@ const isAwaited = (
     conditions: around([createdAt], NEAR.movement, NEAR.movement, "data"),
   });
 
+/** Parents pay for their children; whom the company pays is meant himself. */
+const whose = ({ valor = 0 }: ExtratoLancamentoJson) => (valor > 0 ? ofFamily : ofSender);
+
 /** The one of the line's sender or his family, or for what the line was. */
 function paymentSince(
   context: Context,
@@ -140,7 +143,7 @@ function paymentSince(
   const payments = paymentsSince(context, own, line).filter(
     ({ createdAt }) => dayNumber(told) - dayNumber(createdAt) >= TOLD_DAYS,
   );
-  const named = ofFamily(context, line, payments, ({ pessoaNome }) => pessoaNome);
+  const [named] = whose(line)(context, line, payments, ({ pessoaNome }) => pessoaNome);
   const payment = named ?? forSame(line, payments, ({ descricao, pessoaNome }) => `${descricao} ${pessoaNome}`);
   return payment && !isAwaited(context, own, payment) ? payment : undefined;
 }
@@ -188,7 +191,7 @@ function debtSince(
       conditions: [ownDebt],
     })
     .filter((one) => !one.faturaId && isEnteredAfter(one.id, launched) && isEnteredAfter(one.id, since) && isNear(one));
-  const named = ofFamily(context, line, open, ({ pessoaNome }) => pessoaNome);
+  const [named] = whose(line)(context, line, open, ({ pessoaNome }) => pessoaNome);
   const isOnly = open.length === 1 && paysUnnamed(line);
   return (
     named ??

@@ -189,20 +189,20 @@ export function ofSender<One>(
   return named.filter((one) => isSender(personOf(one)));
 }
 
-/** The first of those, or else the only one of the sender's family: parents pay for their children. */
+/** Those, or else what one other person of the sender's family has: parents pay for their children, and get back what was too much. */
 export function ofFamily<One>(
   context: Context,
   line: ExtratoLancamentoJson,
   all: readonly One[],
   personOf: (one: One) => string | undefined,
-): One | undefined {
-  const [own] = ofSender(context, line, all, personOf);
-  const { descricao = "", valor = 0 } = line;
-  if (own || valor < 0 || !all.length) return own;
+): One[] {
+  const own = ofSender(context, line, all, personOf);
+  if (own.length || !all.length) return own;
+  const { descricao = "" } = line;
   const dependents = dependentsOf(context, knownIn(context, [descricao])[0]!).map(({ personName }) => personName);
-  const [first, ...others] = all.filter((one) => {
+  const family = all.filter((one) => {
     const person = personOf(one);
     return person && (dependents.includes(person) || isFamilyNamedIn(descricao, person));
   });
-  return others.length ? undefined : first;
+  return new Set(family.map(personOf)).size > 1 ? [] : family;
 }

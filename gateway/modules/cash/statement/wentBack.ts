@@ -34,7 +34,7 @@ import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
-import { knownIn, knownPeople, maybeIn, namesSomebody, ofSender } from "./people.ts";
+import { knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender } from "./people.ts";
 import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
@@ -165,7 +165,7 @@ function letterPaidOut(
   const found = all.list({ match: { situacao: "ABERTA", origem: FOUND } });
   const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
   const letters = [...exact, ...found.filter(isNearly)];
-  for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
+  for (const letter of ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
     const price = titles(context).first({ match: { origem: SOLD, origemId: letter.id!, tipo: "rec" } });
     if (letter.saldo !== -valor && !cameAs(context, -valor, price)) continue;
     if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
