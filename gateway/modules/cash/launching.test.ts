@@ -1799,6 +1799,21 @@ it("a father pays all that his children have bought in a month, however many sma
   expect([await launched(bank, -93.7, "SIM"), credits()]).toEqual(["done", before - 1]);
 });
 
+it("what is left of all credits that a mother has bought for her daughter goes back to her at once", async () => {
+  const bank = makeBank();
+  const daughter = ana.records(PersonSchema).create({ name: "Bia Fontoura" });
+  const dependents = [{ id: "1", personId: daughter.id, personName: daughter.name }];
+  ana.records(PersonSchema).create({ name: "Renata Guedes", dependents });
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" });
+  const pessoa = { id: daughter.id, nome: daughter.name };
+  for (const valor of [18.3, 50.4, 100.2])
+    await shop.call(ana, "POST", "/cartas-credito", { cartaCredito: { pessoa, valor, formaPagamentoId } });
+  await bank.says([0, -168.9, "PIX ENVIADO RENATA GUEDES"]);
+  expect(await launched(bank, -168.9)).toMatch(/168,90 são o saldo das cartas de crédito nº .+, de Bia Fontoura/);
+  const left = () => ana.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", "pessoa.id": daughter.id } });
+  expect([await launched(bank, -168.9, "SIM"), left(), bank.balance()]).toEqual(["done", [], -168_90]);
+});
+
 it("who has paid somebody's instalment before, and sends less now, pays a part of the next one", async () => {
   const bank = makeBank();
   const pupil = ana.records(PersonSchema).create({ name: "Gisele Tavares" });

@@ -34,7 +34,7 @@ import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, payTogether } from "./paying.ts";
-import { knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender } from "./people.ts";
+import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender } from "./people.ts";
 import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
@@ -140,6 +140,10 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     .slice(0, 1);
 }
 
+/** The title with what a letter has cost. */
+const priceOf = (context: Context, { id = "" }: CartaCreditoJson): ContasJson | undefined =>
+  titles(context).first({ match: { origem: SOLD, origemId: id, tipo: "rec" } });
+
 /** Who has paid twice gets all of it back, though a fine of the first time was taken from it meanwhile. */
 const NEARLY_ALL = 0.9;
 
@@ -166,7 +170,7 @@ function letterPaidOut(
   const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
   const letters = [...exact, ...found.filter(isNearly)];
   for (const letter of ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
-    const price = titles(context).first({ match: { origem: SOLD, origemId: letter.id!, tipo: "rec" } });
+    const price = priceOf(context, letter);
     if (letter.saldo !== -valor && !cameAs(context, -valor, price)) continue;
     if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
   }
@@ -261,11 +265,43 @@ export const passedOnInVain: Recogniser = ({ context, line, told }) => {
   }));
 };
 
-/** The balance of a letter that goes back to its holder. */
+/** All letters of one person, if they come to the line's money: who pays ahead each week has several, and gets back what is left of them at once. */
+function allLetters(asked: Asked): SameMoney | undefined {
+  const { context, line, paid } = asked;
+  const { descricao = "" } = line;
+  const people = [
+    ...knownPeople(context, [descricao]),
+    ...dependentsOf(context, knownIn(context, [descricao])[0]!).flatMap(({ personName = [] }) => personName),
+  ];
+  const open = people.length
+    ? context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", "pessoa.nome": people } })
+    : [];
+  const bought = open.filter((letter) => {
+    const price = priceOf(context, letter);
+    return price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter);
+  });
+  const letters = ofFamily(context, line, bought, ({ pessoa }) => pessoa?.nome);
+  if (letters.length < 2 || toCents(sum(letters.map(({ saldo }) => saldo))) !== paid) return undefined;
+  const numbers = listed(letters.map(({ numero }) => `nº ${numero}`));
+  return {
+    question: `${asked.money()} são o saldo das cartas de crédito ${numbers}, de ${letters[0]!.pessoa!.nome}, que deixam de valer.`,
+    about: letters.map(({ id }) => id),
+    agree() {
+      const owed = letters.map((letter) => payRestBack(context, letter, priceOf(context, letter)));
+      payTogether(
+        context,
+        line,
+        owed.map((title) => invoiceOf(title, paidOn(line))),
+      );
+    },
+  };
+}
+
+/** The balance of a letter, or of several, that goes back to its holder. */
 export const ofLetter: Recogniser = (asked) => {
   const { context, line } = asked;
   const credit = letterPaidOut(context, line);
-  if (!credit) return undefined;
+  if (!credit) return allLetters(asked);
   const { letter, price } = credit;
   const { id, numero, pessoa } = letter;
   const saldo = toCents(letter.saldo);
