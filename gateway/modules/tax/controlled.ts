@@ -3,6 +3,7 @@ import { PurchaseOrderSchema, type ReceiptJson } from "#schema/apps/purchasing/p
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SngpcEnvioSchema, SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
@@ -11,7 +12,7 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
+import { isControlled, prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
@@ -101,6 +102,20 @@ function isTyped(
   return Boolean(typed);
 }
 
+/** A medicine may be sold before anybody enters its class: only then does the sale ask for its prescription. */
+function askPrescription(context: Context, product: ProdutoJson, orderId = ""): void {
+  const orders = context.records(PedidoSchema);
+  const order = orders.find(orderId);
+  const { id, classeTerapeutica, tipoReceituario } = product;
+  const isUnknown = (line: PedidoProdutoJson) =>
+    (line.variationProductId || line.produtoId) === id && !isControlled(line);
+  if (!order?.produtos?.some(isUnknown)) return;
+  const produtos = order.produtos.map((line) =>
+    isUnknown(line) ? { ...line, classeTerapeutica, tipoReceituario } : line,
+  );
+  orders.update(orderId, { ...order, produtos }, { version: false });
+}
+
 /** Creates and updates the records of a stock movement, one for each batch. Records that were sent don't change. */
 function followMovement(
   context: Context,
@@ -119,6 +134,7 @@ function followMovement(
     if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId: "" }, { version: false });
     if (known || !facts?.data || facts.data < start || facts.data > end) continue;
     if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade }, id)) continue;
+    if (facts.tipo === "VENDA") askPrescription(context, product, movement.origemId);
     records.create(
       {
         ...facts,

@@ -161,6 +161,24 @@ it("names what a customer gave back once, since its sale is reported as it was",
   expect((await call("/sngpc/gera", week)).correcoes ?? []).toEqual([]);
 });
 
+it("asks for the prescription of what was sold before anybody had entered that it is controlled", async () => {
+  const products = context.records(ProdutoSchema);
+  const product = products.create({ nome: "Amoxicilina", registroMs: "1234567890123", hasBatchControl: true });
+  const produtoId = product.id!;
+  const dataHoraFechamento = new Date().toISOString();
+  const { id = "" } = context
+    .records(PedidoSchema)
+    .create({ situacao: "FECHADO", dataHoraFechamento, produtos: [{ id: "1", produtoId, quantidade: 1 }] });
+  const moved = { lineId: "1", produtoId, batch: { batchNumber: "A1" } };
+  moveStock(context, { origem: "AJUSTE", origemId: "1" }, [{ ...moved, quantidade: 5 }]);
+  moveStock(context, { origem: "VENDA", origemId: id }, [{ ...moved, quantidade: -1 }]);
+  products.update(produtoId, { ...products.get(produtoId), classeTerapeutica: 1, tipoReceituario: 5 });
+  const file = await call("/sngpc/gera", week);
+  expect(await outcome(call(`/sngpc/${file.id}/transmite`))).toContain("Falta a receita da venda");
+  // Its form offers it from now on.
+  expect(context.records(PedidoSchema).get(id).produtos).toMatchObject([{ classeTerapeutica: 1, tipoReceituario: 5 }]);
+});
+
 it("reports each medicine of a sale under its own prescription", async () => {
   const kinds = [
     ["Clonazepam", 2, "Dra. Lia"],
