@@ -1472,6 +1472,19 @@ it("something extra in one month's box comes once, also where the next month is 
   ]);
 });
 
+it("what Pix gave off a month that is cancelled after it was paid lowers neither the next one nor a copy of a sale", async () => {
+  at("2032-03-10");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 10 }, "less");
+  const payments = [{ formaPagamentoId: "less", valorPago: 279 }];
+  const march = await make({ startDate: startOf("2032-03-10") });
+  const sale = await make({}, { tipo: "ped", contract: undefined });
+  for (const order of [march, sale]) {
+    expect((await post(order, "payments", { payments })).situacao).toBe("FECHADO");
+    await post(order, "cancel", { reason: "Viagem" });
+    expect((await post(order, "clone")).valorTotal).toBe(310);
+  }
+});
+
 it("gives nothing back for food that was handed over, when the customer wants none from next month on", async () => {
   at("2032-03-10");
   ana.records(ProdutoSchema).create({ nome: "Ração", un: "UN", valorUnitario: 190, situacao: "ATIVO" }, "racao");

@@ -5,10 +5,11 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { broughtPayments } from "../../../../src/modules/orders/shared/merge.ts";
 import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
-import { isEffective, isStanding } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective, isStanding, sellersDiscount } from "../../../../src/modules/orders/shared/totals.ts";
 import { paymentTypeFacts } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -145,6 +146,8 @@ export function cancelOrder(
         cancelamentoUsuarioId: user?.id,
         cancelamentoUsuarioNome: user?.name,
         dataHoraCancelamento: now,
+        // What payment methods gave off goes with their payments: a copy, or a contract's next month, is paid anew.
+        descontoValor: fromCents(sellersDiscount(order)),
         pagamentos: order.pagamentos?.map((payment) =>
           isStanding(payment) ? cancelledPayment(context, payment, motivo) : payment,
         ),
