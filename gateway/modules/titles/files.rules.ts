@@ -234,6 +234,37 @@ const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, 
     })
     .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 
+/**
+ * Finds what a line without a document has corrected: the open debt of the same person from an earlier edition of the file, due on the same day or of
+ * the same amount. The file is a new edition if it lists other debts of that one again, and it no longer lists this debt.
+ */
+function editions(context: Context, lines: readonly { record: ImportedTitle }[]) {
+  const markOf = (name = "", { vencimento, valor }: ContasJson) =>
+    `${plainName(name)} ${vencimento && dayOf(vencimento)} ${toCents(valor)}`;
+  const listed = new Set(
+    lines.map(({ record }) => markOf(record.pessoaNome, { ...record, valor: openAmount(record) ?? record.valor })),
+  );
+  const isListedAgain = new Map<string, boolean>();
+  const isEarlierEdition = (importadaEm: string) => {
+    const known =
+      isListedAgain.get(importadaEm) ??
+      titles(context)
+        .list({ match: { importadaEm } })
+        .some((title) => listed.has(markOf(title.pessoaNome, title)));
+    isListedAgain.set(importadaEm, known);
+    return known;
+  };
+  return (title: ContasJson, { pessoaNome }: ContasJson): ContasJson | undefined => {
+    const daysOff = ({ vencimento }: ContasJson) =>
+      Math.abs(Date.parse(vencimento!) - Date.parse(title.vencimento!)) / 86_400_000;
+    return candidates(context, title, [broughtDebt])
+      .filter(({ situacao, numDocumento }) => situacao === "PENDENTE" && !numDocumento)
+      .filter((other) => daysOff(other) < 1 || toCents(other.valor) === toCents(title.valor))
+      .toSorted((a, b) => daysOff(a) - daysOff(b))
+      .find((other) => !listed.has(markOf(pessoaNome, other)) && isEarlierEdition(other.importadaEm!));
+  };
+}
+
 /** Why a line was refused, with the heading under which the report lists it. */
 type Lack = [category: string, text: string];
 
@@ -304,6 +335,7 @@ rule(ContasService.method.import, async (request, context) => {
   const dueOf = ({ numDocumento, vencimento }: ContasJson) => `${numDocumento} ${vencimento && dayOf(vencimento)}`;
   const dues = new Set(lines.map(({ record }) => dueOf(record)));
   const isListed = (title: ContasJson) => dues.has(dueOf(title));
+  const correctedBy = editions(context, lines);
   const importadaEm = new Date().toISOString();
   const usualDay = deAntes ? addDays(`${today().slice(0, 7)}-01`, -1) : today();
   // Nothing is due before it is owed.
@@ -371,7 +403,15 @@ rule(ContasService.method.import, async (request, context) => {
         `${text}: marque "Atualizar as que já existem", ou dê à nova conta o número da parcela`,
       );
     }
-    const known = same ?? moved;
+    const corrected = same || title.numDocumento ? undefined : correctedBy(title, record);
+    if (corrected && !updateIfExists) {
+      const text = `${titleLabel(corrected)} veio de um arquivo anterior e não está neste`;
+      return missing(
+        "Contas corrigidas",
+        `${text}: se é a mesma, marque "Atualizar as que já existem"; se são duas, dê à nova um número de documento`,
+      );
+    }
+    const known = same ?? moved ?? corrected;
     if (known) return bringUpToDate(context, known, title, { ...record, divida });
     const contract = kind === "rec" ? billedByContract(context, title) : undefined;
     if (contract)

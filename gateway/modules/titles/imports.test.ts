@@ -225,3 +225,22 @@ it("what the running month of a brought contract asks for is not owed once more 
   expect(await contract(502, "10/03/2027;01/04/2027")).toMatchObject({ success: 0, failed: 1 });
   expect(await contract(502, "10/05/2027;")).toMatchObject({ success: 1 });
 });
+
+it("a list of debts that comes again with corrected lines corrects them, and bills nobody twice", async () => {
+  const bringList = (rows: string[], more = {}) =>
+    bring([], { fileContent: ["Cliente;Vencimento;Valor", ...rows].join("\n"), tipo: "rec", ...more });
+  const owed = () =>
+    ["Rute", "Hugo"].map((pessoaNome) =>
+      titles(ana)
+        .list({ match: { pessoaNome }, orderBy: [{ fieldName: "vencimento" }] })
+        .map(({ valor, vencimento }) => `${valor} ${dayOf(vencimento!)}`),
+    );
+  await bringList(["Rute;10/04/2027;150,00", "Rute;10/05/2027;150,00", "Hugo;12/04/2027;80,00"]);
+  const corrected = ["Rute;10/04/2027;105,00", "Rute;10/05/2027;150,00", "Hugo;21/04/2027;80,00"];
+  expect(await bringList(corrected.toSpliced(1, 0, "Nina;10/04/2027;150,00"))).toMatchObject({ success: 1, failed: 2 });
+  expect(await bringList(corrected, { updateIfExists: true })).toMatchObject({ updated: 2 });
+  expect(owed()).toEqual([["105 2027-04-10", "150 2027-05-10"], ["80 2027-04-21"]]);
+  // A list of new debts alone says nothing about those of before.
+  expect(await bringList(["Rute;10/06/2027;150,00", "Hugo;21/04/2027;15,00"])).toMatchObject({ success: 2 });
+  expect(owed().flat()).toHaveLength(5);
+});
