@@ -153,6 +153,9 @@ describe("the price of a sale", () => {
     expect(price([table({ itens: [], base: "BASE_ATACADO" })])).toBe(29);
     expect(price([table({ itens: [], base: "BASE_APRAZO" })])).toBe(32.9);
     expect(price([table({ itens: [] })])).toBe(0);
+    // Staff may buy everything at cost; a reseller's margins on some goods give away no others.
+    const atCost = [[], [{ produtoId: "tea", percentual: 20 }]].map((itens) => table({ itens, base: "BASE_CUSTO" }));
+    expect(atCost.map((one) => price([one]))).toEqual([20, 0]);
   });
 
   it("of a variation without prices is its parent's", () => {

@@ -133,8 +133,10 @@ export function precoDaTabela(table: TabelaPrecoJson, product: ProdutoJson, pare
   if (item?.preco) return { preco: round(item.preco, 4), precoBase };
   const scaled = (factor: number) => scalePrice(precoBase, factor, precoDeVenda(product, "avista", parent));
   if (item) return { preco: scaled(1 + (item.percentual ?? 0) / 100), precoBase };
-  // The cash price is what the product costs anyway; naming it would undo a sale on terms.
-  return { preco: (table.base ?? "BASE_AVISTA") === "BASE_AVISTA" ? 0 : scaled(1), precoBase };
+  // The cash price is what the product costs anyway; naming it would undo a sale on terms. Who lists margins on some costs gives nothing else away.
+  const isSilent =
+    (table.base ?? "BASE_AVISTA") === "BASE_AVISTA" || (table.base === "BASE_CUSTO" && table.itens?.length);
+  return { preco: isSilent ? 0 : scaled(1), precoBase };
 }
 
 /** The price by the first of the sale's tables that has one. */
