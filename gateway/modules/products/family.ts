@@ -22,6 +22,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
 import { settleProduct, withPriceChanges } from "./settle.ts";
+import { correctedAverage } from "./typedCosts.ts";
 
 /** Members that a variation has of its own; all others are copied from its parent. */
 const own = [
@@ -191,7 +192,10 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
         { ...child, quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], historicoPreco: [], custoMedio: 0 },
         id,
       );
-    else if (!isAlike(known, child)) records.update(id, withPriceChanges(child, known, context));
+    else if (!isAlike(known, child)) {
+      const custoMedio = correctedAverage(context, known, child);
+      records.update(id, { ...withPriceChanges(child, known, context), custoMedio });
+    }
     kept.add(id);
     const { quantity, ...rest } = entry;
     variations[key] = { ...rest, id, quantity: known?.quantidadeEstoqueTotal ?? 0 };

@@ -226,6 +226,20 @@ it("names lines that could be one product or two, instead of losing the stock of
   expect(await bring("Gorro;;9")).toEqual([0, ["Linha 2 (Gorro)"]]);
 });
 
+it("a cost that a list had ten times too high is put right with it, also in the average, until goods are bought", async () => {
+  const costs = async (custo: string) => {
+    const fileString = `Nome;Custo;Estoque\nVaso de barro;${custo};40`;
+    await companies.call(context, "POST", "/produtos/import", { fileString, overwriteIfExists: true });
+    return find("Vaso de barro").custoMedio;
+  };
+  // A dearer one has cost what it has cost.
+  expect([await costs("120,00"), await costs("12,00"), await costs("13,00")]).toEqual([120, 12, 12]);
+  const { id = "" } = find("Vaso de barro");
+  const bought = { origem: "MANUAL", origemId: "nota", referencia: "Entrada" } as const;
+  moveStock(context, bought, [{ lineId: "1", produtoId: id, quantidade: 40, custoUnitario: 14 }]);
+  expect([await costs("130,00"), await costs("13,00")]).toEqual([13, 13]);
+});
+
 it("tells the sizes of a model apart that stand in a column of their own", async () => {
   const lines = ["901;Camiseta lisa;P;Azul;5", "902;Camiseta lisa;M;-;3", "903;Camiseta lisa G azul;G;Azul;2"];
   const fileString = ["Código;Nome;Tamanho;Cor;Estoque", ...lines].join("\n");

@@ -12,6 +12,7 @@ import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { mirrorChild, settleFamily } from "./family.ts";
 import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
+import { correctedAverage, OTHER_SIZE, timesOff } from "./typedCosts.ts";
 
 /**
  * Finds all products made of the given ones, also indirectly, sorted so that each comes after its parts. `made` are those with one of the others
@@ -111,17 +112,13 @@ everyMinute((store) => {
     passOnCosts(new Context(store, { orgId }));
 });
 
-/** Nobody changes a cost or price so far together with the unit, unless one of it is less or more than before. */
-const OTHER_SIZE = 2;
-
 /**
  * What one costs on average after its unit was changed: cable that was kept by the roll, and is by the metre now, costs a hundredth. Otherwise each
  * metre would be sold at the cost of a roll, and no purchase puts that right.
  */
-function averageInUnit(stored: ProdutoJson, next: ProdutoJson): number {
+function averageInUnit(context: Context, stored: ProdutoJson, next: ProdutoJson): number {
   const { custoMedio = 0 } = stored;
-  if (!custoMedio || !isOtherUnit(stored.un, next.un)) return custoMedio;
-  const timesOff = (one: number, other: number) => Math.max(one / other, other / one);
+  if (!custoMedio || !isOtherUnit(stored.un, next.un)) return correctedAverage(context, stored, next);
   for (const member of ["precoCusto", "valorUnitario"] as const) {
     const [before, now] = [stored[member] ?? 0, next[member] ?? 0];
     // An average that suits the new amount is in the new unit already: only what was typed wrongly has been put right.
@@ -134,7 +131,7 @@ function averageInUnit(stored: ProdutoJson, next: ProdutoJson): number {
 
 function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
-  const custoMedio = averageInUnit(stored, settled);
+  const custoMedio = averageInUnit(context, stored, settled);
   const updated = context
     .records(ProdutoSchema)
     .update(stored.id!, { ...settled, variations: stored.variations, custoMedio });
