@@ -145,6 +145,21 @@ it("what was for once is named in the copy, and what a customer gets each time i
   expect([usual.valorTotal, usual.produtos!.map(({ quantidade }) => quantidade)]).toEqual([50, [5]]);
 });
 
+it("a copy asks about no discount that its customer gets on whatever he buys", async () => {
+  const customer = ana.records(PersonSchema).create({ name: "Pedreiro João" });
+  const buy = async (produtoId: string, quantidade: number, descontoValor: number) => {
+    vi.setSystemTime(Date.now() + 60_000);
+    const { id = "", produtos } = await make({ pessoa: customer, produtos: [{ produtoId, quantidade }] });
+    const [line] = produtos!;
+    await ask("PUT", `/pedidos/${id}/produtos/${line!.id}`, { product: { ...line, descontoValor } });
+    return (await ask<{ gifts?: string[] }>("POST", `/pedidos/${id}/clone`)).gifts?.length ?? 0;
+  };
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const asked = [await buy(pote, 10, 5), await buy(newProduct(1000), 4, 2), await buy(newProduct(1000), 10, 50)];
+  vi.useRealTimers();
+  expect(asked).toEqual([1, 0, 1]);
+});
+
 it("under a note that was sent the total stays, however the sale is paid", async () => {
   const id = await sellPaid(pote, 5);
   await note(id, "nfce");

@@ -1,43 +1,57 @@
 /** Weekly orders are copies of copies: what replaced broken goods once would be given away for ever, and a Sunday's surcharge asked each week. */
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { asPercent, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { withoutShare } from "./shared/discounts.ts";
 import { ownDiscount } from "./shared/documents.ts";
 import { orders } from "./shared/orders.ts";
 
-type Line = PedidoProdutoJson | PedidoServicoJson;
-
-const isGift = (line: Line): boolean =>
-  line.valorUnitario
-    ? Boolean(withoutShare(line).descontoValor)
-    : Boolean(line.valorUnitarioOriginal) && !("comodato" in line && line.comodato);
-
-const sold = (line: Line): string =>
-  ("servicoId" in line ? line.servicoId : (line as PedidoProdutoJson).produtoId) ?? "";
-
-/** What somebody gave away or added by hand: the place where it stands, and what it was. */
-function giftsIn(order: PedidoJson): { at: string; what: string }[] {
-  const whole = [ownDiscount(order) && "descontoValor", order.acrescimoValor && "acrescimoValor"];
-  const lines = [...(order.produtos ?? []), ...(order.servicos ?? [])].filter(isGift);
-  return [
-    ...whole.flatMap((at) => (at ? [{ at, what: at }] : [])),
-    ...lines.map((line) => ({ at: line.id!, what: sold(line) })),
-  ];
+/** What somebody gave away or added by hand. */
+interface Extra {
+  /** The place where it stands. */
+  at: string;
+  /** Which goods were free; one kind for all discounts, and one for surcharges. */
+  what: string;
+  /** Of discounts. */
+  percent?: number;
 }
 
-/** What a copied sale had and its customer's purchase before it had not. What he gets or pays each time is agreed. */
+/** Discounts are rounded by hand: a customer's 5% are a little more or less each time. */
+const ROUNDING = 1;
+
+const discount = (at: string, off: number | undefined, whole: number | undefined): Extra[] => {
+  const percent = asPercent(toCents(off), toCents(whole));
+  return percent ? [{ at, what: "descontoValor", percent }] : [];
+};
+
+const extrasIn = (order: PedidoJson): Extra[] => [
+  ...discount("descontoValor", ownDiscount(order), order.valorSubtotal),
+  ...(order.acrescimoValor ? [{ at: "acrescimoValor", what: "acrescimoValor" }] : []),
+  ...soldLines(order).flatMap((line) => {
+    const { id = "", produtoId = "", valorUnitario, valorUnitarioOriginal, valorSubtotal, comodato } = line;
+    if (valorUnitario) return discount(id, withoutShare(line).descontoValor, valorSubtotal);
+    return valorUnitarioOriginal && !comodato ? [{ at: id, what: produtoId }] : [];
+  }),
+];
+
+/**
+ * What a copied sale had and its customer's purchase before it had not. What he gets or pays each time is agreed, and so is as large a discount on
+ * whatever he buys.
+ */
 export function givenOnce(context: Context, original: PedidoJson, copy: PedidoJson): string[] {
   const { tipo, createdAt = "", pessoa } = original;
-  const gifts = pessoa?.id && !documentType(tipo).isOffer ? giftsIn(copy) : [];
-  if (!gifts.length) return [];
+  const extras = pessoa?.id && !documentType(tipo).isOffer ? extrasIn(copy) : [];
+  if (!extras.length) return [];
   const [before] = orders(context).list({
     match: { tipo, "pessoa.id": pessoa!.id, situacao: ["PENDENTE", "FECHADO"] },
     conditions: [{ fieldName: "createdAt", operator: "LT", value: createdAt }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: 1,
   });
-  const usual = new Set(giftsIn(before ?? {}).map(({ what }) => what));
-  return gifts.filter(({ what }) => !usual.has(what)).map(({ at }) => at);
+  const usual = extrasIn(before ?? {});
+  const isUsual = ({ what, percent = 0 }: Extra) =>
+    usual.some((one) => one.what === what && percent <= (one.percent ?? 0) + ROUNDING);
+  return extras.filter((extra) => !isUsual(extra)).map(({ at }) => at);
 }

@@ -43,7 +43,7 @@ it("says how much a copy would give away and add again", async () => {
     "acrescimoValor",
     "1",
   ]);
-  expect(useConfirmStore().message).toMatch(/R\$\s16,00 .* R\$\s30,00/);
+  expect(useConfirmStore().message).toMatch(/R\$\s6,00 de desconto, R\$\s10,00 em itens de graça e R\$\s30,00/);
   useConfirmStore().settle("confirm");
   expect(await asked).toBe(true);
 });

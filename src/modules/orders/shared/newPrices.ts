@@ -50,18 +50,17 @@ export function areGiftsOfOnce(
   gifts: readonly string[],
 ): Promise<boolean> {
   const lines = [...produtos, ...servicos].filter((line) => gifts.includes(line.id!));
-  const given = lines.reduce(
-    (total, line) =>
-      total +
-      (line.valorUnitario ? toCents(line.descontoValor) : lineTotal(line.quantidade, line.valorUnitarioOriginal)),
-    gifts.includes("descontoValor") ? toCents(descontoValor) : 0,
-  );
-  const added = gifts.includes("acrescimoValor") ? toCents(acrescimoValor) : 0;
+  const [priced, free] = [true, false].map((is) => lines.filter(({ valorUnitario }) => Boolean(valorUnitario) === is));
+  const whole = (name: string, amount: number | undefined) => (gifts.includes(name) ? toCents(amount) : 0);
+  const off = priced!.reduce((all, line) => all + toCents(line.descontoValor), whole("descontoValor", descontoValor));
+  const worth = free!.reduce((all, line) => all + lineTotal(line.quantidade, line.valorUnitarioOriginal), 0);
   const had = [
-    ...(given ? [`${formataDinheiro(fromCents(given))} em descontos ou itens de graça`] : []),
-    ...(added ? [`${formataDinheiro(fromCents(added))} de acréscimo`] : []),
-  ];
-  const text = `A venda copiada teve ${had.join(" e ")}, e a anterior do cliente não. Repetir?`;
+    [off, "de desconto"],
+    [worth, "em itens de graça"],
+    [whole("acrescimoValor", acrescimoValor), "de acréscimo"],
+  ] as const;
+  const parts = had.flatMap(([cents, what]) => (cents ? [`${formataDinheiro(fromCents(cents))} ${what}`] : []));
+  const text = `A venda copiada teve ${new Intl.ListFormat("pt-BR").format(parts)}. Repetir nesta?`;
   const buttons = { confirmButtonText: "Só daquela vez", cancelButtonText: "Repetir", type: "info" as const };
   return agrees($confirm(text, "Valores da cópia", buttons));
 }
