@@ -42,15 +42,16 @@ function earn(context: Context, order: PedidoJson): PedidoJson {
     .records(SorteioSchema)
     .list()
     .filter((raffle) => runs(raffle, day))
-    .flatMap(({ id = "", aCada = 0 }) => {
-      const each = toCents(aCada);
-      const count = each > 0 ? Math.min(left, Math.floor(toCents(order.valorTotal) / each)) : 0;
-      left -= count;
+    .flatMap(({ id = "", aCada: current = 0 }) => {
       const former = coupons(context).list({
         match: { sorteioId: id, pedidoId: order.id! },
         orderBy: [{ fieldName: "numero" }],
-        limit: count,
       });
+      // The customer holds what the raffle promised when he bought.
+      const aCada = former[0]?.aCada ?? current;
+      const each = toCents(aCada);
+      const count = each > 0 ? Math.min(left, Math.floor(toCents(order.valorTotal) / each)) : 0;
+      left -= count;
       let numero = 0;
       return Array.from({ length: count }, (_, place) => {
         const known = former[place];

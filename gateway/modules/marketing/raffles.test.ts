@@ -87,6 +87,8 @@ it("leaves a sale its day, its coupons and its cashback when its payment is corr
     [1, true],
     [2, true],
   ]);
+  // A dearer coupon takes none from who has them.
+  ana.records(SorteioSchema).update("carnaval", { ...ana.records(SorteioSchema).get("carnaval"), aCada: 100 });
   await pay("c");
   expect([sales.get(id).dataHoraFechamento, own(), findAccount(ana, "rita")?.balance]).toEqual([
     closedAt,

@@ -107,13 +107,22 @@ export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson)
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
 
+/** Whether the sale is large enough for the rule, without its presents: eight free mugs are no purchase that earns them. */
+export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): boolean {
+  const least = toCents(rule.valorVendaMaiorQue);
+  if (!least || value < least) return !least;
+  if (rule.todosOsItens) return true;
+  const { shares } = discountOf(rule, pieces);
+  return value - addCents(pieces.map(({ id, gross }) => (shares.get(id) === gross ? gross : 0))) >= least;
+}
+
 /** Whether the rule applies to the sale; first purchases are checked separately. */
 export function holds(rule: DescontoJson, sale: Sale): boolean {
-  const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
+  const { tipoGrupo, grupoId, tabelasPreco = [], canais = [] } = rule;
   const times = sale.pieces.length ? sale.pieces.map(({ at = sale.at }) => at) : [sale.at];
   if (!times.some(timesOf(rule))) return false;
   if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
-  if (sale.value < toCents(valorVendaMaiorQue)) return false;
+  if (!isLargeEnough(rule, sale)) return false;
   if (tabelasPreco.length && !sale.priceTables?.some((table) => tabelasPreco.includes(table))) return false;
   return !canais.length || canais.includes(sale.channel);
 }

@@ -11,6 +11,7 @@ import {
   type GetDescontosProdutosResponseJson,
   type ValidateCouponResponseJson,
 } from "#schema/desconto/desconto_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -806,6 +807,28 @@ it("gives who has agreed on a price the better of it and an offer for everybody,
     await total({}, { valorUnitario: 200 }),
   ]).toEqual([1800, 1700, 1700, 1650, 1650, 1650, 1850]);
   ana.records(TabelaPrecoSchema).remove(table.id!);
+});
+
+it("a present comes with a purchase that is large enough without it, and is named when that comes back", async () => {
+  await makeRule({
+    nome: "Brinde",
+    valorVendaMaiorQue: 190,
+    itens: [{ itemId: "cafe", descontoPercentual: 100 }],
+  });
+  const cafe = (quantidade: number) => ({ id: "c", produtoId: "cafe", quantidade });
+  const { id, valorTotal } = await order({ produtos: [{ id: "b", produtoId: "cesta", quantidade: 1 }, cafe(1)] });
+  expect([valorTotal, (await order({ produtos: [cafe(10)] })).valorTotal]).toEqual([200, 329]);
+  await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 200 }] });
+  const noticesOf = async (...lines: string[]) => {
+    const { devolucao } = await shop.call<{ devolucao: DevolucaoJson }>(ana, "POST", "/devolucao/gera-from-pedido", {
+      pedidoId: id,
+      itens: lines.map((vendaItemId) => ({ vendaItemId, quantidade: 1 })),
+    });
+    const { avisos } = await shop.call<{ avisos: string[] }>(ana, "GET", `/devolucao/${devolucao.id}/reembolso`);
+    await shop.call(ana, "DELETE", `/devolucao/${devolucao.id}`);
+    return avisos;
+  };
+  expect([await noticesOf("b"), await noticesOf("b", "c")]).toEqual([[expect.stringMatching(/190,00: Café/)], []]);
 });
 
 it("has a coupon only while it is applied through one", async () => {

@@ -32,6 +32,7 @@ import {
   isActive,
   isCoupon,
   isInTime,
+  isLargeEnough,
   type Found,
   type Piece,
   type Rule,
@@ -239,7 +240,8 @@ export function couponProblem(
 ): string {
   const code = rule.coupon?.code;
   const least = toCents(rule.valorVendaMaiorQue);
-  if (sale.value < least) return `O cupom ${code} vale em compras a partir de ${formataDinheiro(fromCents(least))}.`;
+  if (!isLargeEnough(rule, sale))
+    return `O cupom ${code} vale em compras a partir de ${formataDinheiro(fromCents(least))}.`;
   if (!holds(rule, sale)) return `O cupom ${code} não vale para esta venda.`;
   if (!rule.somentePrimeiraCompra) return "";
   const isFirst = firstPurchase(context, customer, orderId);

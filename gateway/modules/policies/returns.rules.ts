@@ -77,6 +77,7 @@ import {
 } from "./returnNotes.ts";
 import { isExchanged } from "./exchange.ts";
 import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText, type Way } from "./paidBack.ts";
+import { keptPresents } from "./presents.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import { settleReturnDebts } from "./returnDebts.ts";
 import { payBack } from "./shared/moneyBack.ts";
@@ -334,6 +335,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
       ...(whole ? lateBills(context, record) : []),
       ...(order ? spentCashback(context, order, whole + owed) : []),
       ...(order ? keptFreight(order, whole + owed) : []),
+      ...(order ? keptPresents(context, order, record) : []),
       ...neverCame(context, ways),
       ...(lacksAddress ? [lacksAddress] : []),
     ],
