@@ -110,11 +110,12 @@ const untold = defineEvent({
 });
 
 /** Nobody looks into the history for what should have gone by itself, such as while the company's phone was away. */
-function tellUntold(context: Context, { order, channel }: Parcel, body: string): void {
+function tellUntold(context: Context, { order, channel }: Parcel, problem: string): void {
   const accounts = context.records(IntegrationSchema).list();
   // Who has never connected WhatsApp reads where he sets up the notice that it does not go out.
   if (channel !== "CHANNEL_EMAIL" && !accounts.some((one) => one.channel?.startsWith("CHANNEL_WHATSAPP"))) return;
   const title = `${documentLabel(order)}: o aviso${order.pessoa?.nome ? ` para ${order.pessoa.nome}` : ""} não saiu`;
+  const body = problem.charAt(0).toUpperCase() + problem.slice(1);
   const tellOf = () => ({ title: "Avisos automáticos a clientes não saíram", body });
   tellSeller(context, order, { event: untold, title, body, together: { count: 1, tellOf, actionUrl: "/pedidos" } });
 }

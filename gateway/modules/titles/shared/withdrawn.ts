@@ -275,8 +275,9 @@ export function askForWithdrawals(context: Context, bills: readonly Bill[], with
     const [{ title }] = own as [(typeof own)[0]];
     const told = givenText([...given.values()]);
     const which = own.length > 1 ? `as ${own.length} contas` : titleLabel(title);
-    const now = formataDinheiro(fromCents(addCents(own.map((one) => one.now))));
-    return `${title.pessoaNome} ${told}. Descontar d${which}, e pagar agora ${now}?`;
+    const now = addCents(own.map((one) => one.now));
+    const rest = now ? `e pagar agora ${formataDinheiro(fromCents(now))}` : "sem pagar mais nada";
+    return `${title.pessoaNome} ${told}. Descontar d${which}, ${rest}?`;
   });
   const questions = [...withdrawals, ...advances];
   if (questions.length) throw new Refusal(409, "MESMO_DINHEIRO", questions.join("\n"));

@@ -91,24 +91,29 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
   return isCard(tipoPagamento) ? "cancele também na maquininha" : "devolva ao cliente";
 }
 
-/** Cancelled because something is missing on the shelf, the store would sell it once more. */
-const missingInStore = (order: PedidoJson): string[] =>
-  isFromStore(order) && order.situacao === "FECHADO" && order.produtos?.length
+/**
+ * Cancelled goods are sold once more, and may not be there: they are with the carrier or the customer, also where a marketplace has cancelled the
+ * sale, or they were missing on the shelf.
+ */
+function notOnShelf(order: PedidoJson): string[] {
+  const { produtos, acompanhamento, dataHoraEntrega, situacao } = order;
+  if (!produtos?.length) return [];
+  const isSoldInStore = isFromStore(order) && situacao === "FECHADO";
+  if (acompanhamento?.code === "EM_ROTA" || (dataHoraEntrega && dayOf(dataHoraEntrega) < today())) {
+    const broken = isSoldInStore ? ' Se voltar com defeito, use "Gerar devolução".' : "";
+    return [`A mercadoria já saiu: cancele só quando ela voltar.${broken}`];
+  }
+  return isSoldInStore
     ? ['Faltou algum item, ou está danificado? Volte e use "Gerar devolução", para a loja não o vender de novo.']
     : [];
-
-/** Goods that are with the carrier or the customer would be sold once more, also where a marketplace has cancelled the sale meanwhile. */
-const goneAlready = ({ produtos, acompanhamento, dataHoraEntrega }: PedidoJson): string[] =>
-  produtos?.length && (acompanhamento?.code === "EM_ROTA" || (dataHoraEntrega && dayOf(dataHoraEntrega) < today()))
-    ? ["A mercadoria já saiu, e o cancelamento a põe de volta no estoque: cancele quando ela estiver aqui."]
-    : [];
+}
 
 /** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
   if (waiting) return [waiting];
   const parts = mergedParts(order);
-  if (!parts.length) return [...givenBack(order), ...goneAlready(order), ...missingInStore(order)];
+  if (!parts.length) return [...givenBack(order), ...notOnShelf(order)];
   const brought = broughtPayments(order);
   const labels = new Intl.ListFormat("pt-BR").format(parts.map((part) => documentLabel(part)));
   return [
