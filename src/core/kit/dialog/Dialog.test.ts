@@ -85,6 +85,32 @@ it("closes with Escape, tells its owner once, and is marked as an overlay while 
   expect(isOpen.value).toBe(false);
 });
 
+it("keeps the size that the user gave it through what is drawn later, and opens at its own size again", async () => {
+  const sizes = ref({ isOpen: true, title: "A" });
+  page = mount(
+    {
+      components: { Dialog },
+      template: `<Dialog v-model="sizes.isOpen" :title="sizes.title" height="280px" resize-enabled />`,
+      setup: () => ({ sizes }),
+    },
+    { attachTo: document.body, global: { stubs: { transition: false } } },
+  );
+  await vi.waitFor(() => expect(document.querySelector(".f-dialog__content")).toBeTruthy());
+  const frame = document.querySelector<HTMLElement>(".el-dialog")!;
+  const measured = vi.spyOn(frame, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 480, 280));
+  frame.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  measured.mockReturnValue(new DOMRect(0, 0, 580, 330));
+  window.dispatchEvent(new PointerEvent("pointerup"));
+  sizes.value.title = "B";
+  await nextTick();
+  expect([frame.style.width, frame.style.height]).toEqual(["580px", "330px"]);
+  for (const isOpen of [false, true]) {
+    sizes.value.isOpen = isOpen;
+    await nextTick();
+  }
+  expect([frame.style.width, frame.style.height]).toEqual(["", "280px"]);
+});
+
 it("asks the screen inside before it closes, once, and stays on a no", async () => {
   const isOpen = ref(true);
   const answers: ((leave: boolean) => void)[] = [];

@@ -16,14 +16,16 @@ export interface SavedGeometry {
   height?: string;
 }
 
+const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
+
 /** A position is always measured against the window; what it leaves open comes from the dialog's own `position`. */
 export function windowPosition(position: unknown, base?: DialogPosition): DialogPosition | undefined {
   if (!position || typeof position !== "object") return base;
   const { my, at, offset } = position as DialogPosition;
   return {
     ...base,
-    my: my || base?.my || "center",
-    at: at || base?.at || "center",
+    my: text(my) || base?.my || "center",
+    at: text(at) || base?.at || "center",
     of: "window",
     ...(offset && { offset: typeof offset === "string" ? offset : `${offset.x ?? 0} ${offset.y ?? 0}` }),
   };
@@ -47,8 +49,6 @@ export function positionStyle(position: DialogPosition | undefined): CSSProperti
     translate: `-${share(position.my, "left", "right")}% -${share(position.my, "top", "bottom")}%`,
   };
 }
-
-const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 
 /** Moves a position saved on a larger screen, so that the whole dialog is visible. */
 function inSight(position: DialogPosition | undefined, width = "", height = ""): DialogPosition | undefined {
@@ -80,14 +80,15 @@ export const cornerAt = ({ left, top }: Pick<Rect, "left" | "top">): DialogPosit
   offset: `${Math.round(left)} ${Math.round(top)}`,
 });
 
+export const sizeOf = ({ width, height }: Pick<Rect, "width" | "height">) => ({
+  width: `${Math.round(width)}px`,
+  height: `${Math.round(height)}px`,
+});
+
 export function saveGeometry(key: string, rect: Rect): void {
-  const { width, height } = rect;
-  if (!width || !height) return;
+  if (!rect.width || !rect.height) return;
   try {
-    localStorage.setItem(
-      key,
-      JSON.stringify({ position: cornerAt(rect), width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }),
-    );
+    localStorage.setItem(key, JSON.stringify({ position: cornerAt(rect), ...sizeOf(rect) }));
   } catch (error) {
     // Storage is full or blocked: the position is not remembered.
     console.warn("Posição da janela não guardada:", error);
