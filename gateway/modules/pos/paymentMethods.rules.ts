@@ -4,6 +4,7 @@ import {
   PaymentMethodService,
   type PaymentMethodJson,
 } from "#schema/PaymentMethod/payment_method_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { takeLines } from "../../core/imports.ts";
@@ -91,9 +92,17 @@ replaceExamples((context, kept) => {
   addUsualMethods(context);
 });
 
-/** Creates the usual payment methods when a company without any first lists them: it could not sell otherwise. */
+/**
+ * Creates the usual payment methods when a company without any first lists them: it could not sell otherwise. Where customers earn cashback, they
+ * also need a way to pay with it: taken off as a discount, it could be spent again and again.
+ */
 function makeUsualMethods(context: Context): void {
-  if (!context.records(PaymentMethodSchema).exists()) context.transaction(() => addUsualMethods(context));
+  const records = context.records(PaymentMethodSchema);
+  if (!records.exists()) context.transaction(() => addUsualMethods(context));
+  const { financeiro } = context.records(ConfigSchema).find(context.orgId) ?? {};
+  const ofWallet = { match: { usarCarteiraCashback: true } };
+  if (financeiro?.cashbackPercentual && !records.exists(ofWallet) && !records.hidden(ofWallet).length)
+    records.create(withOwnType({ nome: "Cashback", usarCarteiraCashback: true, disponivelVenda: true }));
 }
 
 rule(

@@ -402,6 +402,16 @@ it("gives a company the usual ways to be paid when it first looks for them, once
   expect([await names(), await names()]).toEqual(
     Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Fiado", "Pix"]),
   );
+  // Who earns cashback can pay with it, unless the company has deleted that.
+  const config = ana.records(ConfigSchema).find("loja");
+  ana.store.put(ConfigSchema.typeName, "loja", {
+    id: "loja",
+    data: { ...config, financeiro: { cashbackPercentual: 5 } } as never,
+  });
+  expect([await names(), await names()]).toEqual(Array(2).fill(expect.arrayContaining(["Cashback"])));
+  const [{ id = "" }] = records.list({ match: { usarCarteiraCashback: true } });
+  records.delete(id);
+  expect(await names()).not.toContain("Cashback");
 });
 
 it("names the group that no printer serves, so that nobody waits for a dish that was never heard of", async () => {

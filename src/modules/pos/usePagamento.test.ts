@@ -4,7 +4,6 @@ import { expect, it, vi } from "vitest";
 import { effectScope, nextTick, reactive } from "vue";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { filterService } from "@/core/filters/FilterService";
-import { useConfigStore } from "@/core/stores/config";
 import { formOf } from "./paymentForms";
 import { FormaPagamentoService } from "./shared/FormaPagamentoService";
 import { type PagamentoProps, usePagamento } from "./usePagamento";
@@ -325,7 +324,6 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
 
 it("tells what the customer can pay with, his letters and his cashback", async () => {
   setActivePinia(createPinia());
-  useConfigStore().setConfig({ financeiro: { cashbackPercentual: 2 } });
   vi.spyOn(FormaPagamentoService.prototype, "formasPagamentoDisponivelVenda").mockResolvedValue([]);
   vi.spyOn(CorvaneService.prototype, "verificaConexao").mockResolvedValue(false);
   const answers = { cartaCreditoList: [{ saldo: 93.1 }], cashbackList: [{ balance: 5.31 }] };

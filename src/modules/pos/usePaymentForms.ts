@@ -86,10 +86,9 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (pessoaId === props.pessoaId) balance.value = found;
   }
   const credito = ref(0);
-  /** Customers ask for what they have earned, and only the till can give it to them. */
+  /** Customers ask for what they have earned, also after the promotion, and only the till can give it to them. */
   const cashback = ref(0);
   async function readCashback(pessoaId: string): Promise<number> {
-    if (!useConfigStore().config.financeiro?.cashbackPercentual) return 0;
     const filter = { conditions: [{ fieldName: "personId", value: pessoaId }] };
     const { cashbackList: [account] = [] } = await filterService.call(cashbackCalls.list, { filter });
     return account?.balance ?? 0;
