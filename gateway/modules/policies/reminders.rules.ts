@@ -21,7 +21,7 @@ import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changedHands } from "../orders/shared/orders.ts";
+import { changedHands, orders } from "../orders/shared/orders.ts";
 import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import {
   forgetOrder,
@@ -31,6 +31,7 @@ import {
   reminderId,
   reminders,
   remindOf,
+  soldLines,
   suggestDays,
   withContacts,
 } from "./reminders.ts";
@@ -345,6 +346,30 @@ function bookedSoon(context: Context, now: Date): (reminder: RepurchaseJson) => 
     Boolean(service && customerId) && [itemId, ""].some((id) => booked.has(`${customerId}/${id}`));
 }
 
+/** Who has ordered it again, or has left his car for it, waits for that. A purchase that comes to nothing leaves the reminder for later. */
+function orderedAlready(
+  context: Context,
+  due: readonly RepurchaseJson[],
+  now: Date,
+): (reminder: RepurchaseJson) => boolean {
+  const ids = [...new Set(due.flatMap(({ customerId }) => customerId || []))];
+  const since = new Date(now.getTime() - BOOKED_DAYS * DAY).toISOString();
+  const open = ids.length
+    ? orders(context).list({
+        match: { "pessoa.id": ids, situacao: "PENDENTE", tipo: ["ped", "os"] },
+        conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: since }],
+      })
+    : [];
+  const ordered = new Set(
+    open.flatMap((order) =>
+      soldLines(order).flatMap(({ itemId, partIds = [] }) =>
+        [itemId, ...partIds].map((id) => `${order.pessoa!.id}/${id}`),
+      ),
+    ),
+  );
+  return ({ customerId, itemId }) => Boolean(itemId) && ordered.has(`${customerId}/${itemId}`);
+}
+
 /** Sends due reminders, and notifies the staff. A second run does nothing, since both are recorded. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
@@ -360,7 +385,8 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     })
     .filter(isDue);
   const isBooked = open.some(({ service }) => service) ? bookedSoon(context, now) : () => false;
-  const due = open.filter((reminder) => !isBooked(reminder));
+  const isOrdered = orderedAlready(context, open, now);
+  const due = open.filter((reminder) => !isBooked(reminder) && !isOrdered(reminder));
   if (!due.length) return 0;
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {

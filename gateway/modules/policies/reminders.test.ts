@@ -296,6 +296,19 @@ it("reminds nobody of a service for which he is booked, unless he doesn't come",
   expect(told).toEqual([0, 0, 1]);
 });
 
+it("reminds nobody of what he has ordered again, until that is cancelled", async () => {
+  at("2027-04-01T12:00:00Z");
+  await sell("bia");
+  at("2027-04-30T12:00:00Z");
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "os", pessoa: { id: "bia", nome: "Bia" }, produtos: [{ produtoId: "filtro", quantidade: 1 }] },
+  });
+  at("2027-05-01T12:00:00Z");
+  expect(await remindCustomers(ana)).toBe(0);
+  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
+  expect(await remindCustomers(ana)).toBe(1);
+});
+
 it("a car that was serviced together with another one has a reminder of its own", async () => {
   const write = async (numeroSerie: string) => {
     const produtos = [{ id: `of-${numeroSerie}`, produtoId: "filtro", quantidade: 1, recompraDias: 30 }];
