@@ -27,6 +27,7 @@ import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } 
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts";
 import { changeProductionOrder, orderLabel, productionOrders } from "./orders.ts";
+import { takeNotedGoods, takeSentMaterial } from "./outsideWork.ts";
 import { costOf, locationNamed } from "./shared/recipe.ts";
 
 export const documentOf = (order: ProductionOrderJson): StockDocument => ({
@@ -60,6 +61,8 @@ interface Made {
   serial?: SerialInfoJson;
   usedUnits?: readonly UsedUnitsJson[];
   countedBefore?: boolean;
+  materialSent?: boolean;
+  sameGoods?: boolean;
 }
 
 interface Source {
@@ -221,6 +224,14 @@ function storeGoods(
   return { ...order, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
 }
 
+/** How much of each material so many pieces take. */
+function neededBy({ inputs = [] }: ProductionOrderJson, pieces: number): Map<string, number> {
+  const needed = new Map<string, number>();
+  for (const input of inputs)
+    needed.set(input.productId!, round((needed.get(input.productId!) ?? 0) + neededQuantity(input, pieces), 6));
+  return needed;
+}
+
 /** Adds an entry to the order. */
 function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
@@ -247,6 +258,8 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     estoqueId: locationNamed(context, order.inputStockName).id!,
     units: namedUnits(made.usedUnits),
   };
+  takeSentMaterial(context, neededBy(order, pieces), made.materialSent);
+  takeNotedGoods(context, order, goodQuantity, made.sameGoods);
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
   const entry: ProductionEntryJson = {
     id: entryId,
@@ -392,6 +405,8 @@ export interface Ending {
   serial?: SerialInfoJson;
   usedUnits?: readonly UsedUnitsJson[];
   countedBefore?: boolean;
+  materialSent?: boolean;
+  sameGoods?: boolean;
 }
 
 /** Corrects the cost of the pieces in stock, which is only known at the end. */
@@ -419,7 +434,8 @@ function demandNothingMade(
 
 /** With entries, quantity and batch follow from them, whatever the page sends; only how long the batch keeps may still be missing. */
 function ended(context: Context, stored: ProductionOrderJson, ending: Ending): ProductionOrderJson {
-  const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, countedBefore, ...batch } = ending;
+  const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...more } = ending;
+  const { countedBefore, materialSent, sameGoods, ...batch } = more;
   if (stored.status === FINISHED) {
     const isOver = ({ status }: ProductionOrderJson) => status === FINISHED;
     demandOwnWork(context, ProductionOrderSchema, stored.id!, isOver, `${orderLabel(stored)} já foi finalizada`);
@@ -428,7 +444,15 @@ function ended(context: Context, stored: ProductionOrderJson, ending: Ending): P
   if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
   demandNothingMade(stored, ending);
   const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-  const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits, countedBefore };
+  const made = {
+    goodQuantity: producedQuantity,
+    lostQuantity,
+    serial,
+    usedUnits,
+    countedBefore,
+    materialSent,
+    sameGoods,
+  };
   const { batchExpirationDate = ending.batchExpirationDate } = stored;
   const order = stored.entries?.length
     ? { ...stored, batchExpirationDate }

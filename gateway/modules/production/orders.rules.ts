@@ -203,6 +203,7 @@ rule(
       serial,
       usedUnits,
       countedBefore,
+      materialSent,
       sameGoods,
       ...order
     },
@@ -212,7 +213,7 @@ rule(
       const plannedQuantity = exactQuantity(quantity + lostQuantity);
       const ending = {
         ...{ producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate },
-        ...{ serial, usedUnits, countedBefore, notes: order.notes },
+        ...{ serial, usedUnits, countedBefore, materialSent, sameGoods, notes: order.notes },
       };
       const planned = sameGoods === false ? undefined : plannedOrder(context, order.productId, plannedQuantity);
       if (planned && sameGoods) return answered(context, finishOrder(context, planned.id, ending));

@@ -14,6 +14,7 @@ import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -34,6 +35,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { receiveStock } from "../nfe/shared/stock.ts";
 import { changeOrder, createOrder } from "../orders/shared/orders.ts";
 import { moveStock, reverseStock } from "../stock/shared/moveStock.ts";
 
@@ -687,6 +689,45 @@ it("takes an input from where it lies, if nobody has said from where", async () 
   });
   await ask("POST", "/production/quick", { productId: candle.id, quantity: 5 });
   expect(Object.values(now(wax).estoques!).map(({ quantidade }) => quantidade)).toEqual([4]);
+});
+
+it("material that a note has sent to outside workers leaves stock once, as often as they bring something back", async () => {
+  const { id: produtoId = "", quantidadeEstoqueTotal: before = 0 } = now(parts.fruit);
+  const produtos = [{ id: "sent-fruit", produtoId, quantidade: 2, cfop: "5901" }];
+  const note = shop.records(NfeSchema).create({ tipo: "nfe", numero: 7, tipoOperacao: "s", produtos });
+  const sent = { origem: "NFE", origemId: note.id!, origemNumero: "7" } as const;
+  moveStock(shop, sent, [{ lineId: "sent-fruit", produtoId, quantidade: -2 }]);
+  await make({ productId: jam.id, plannedQuantity: 4, inputs: [{ productId: produtoId, requiredQuantity: 0.5 }] });
+  await step("start");
+  const entry = { goodQuantity: 2 };
+  expect(await outcome(step("entries", entry))).toMatch(/^MATERIAL_ENVIADO: 1 .*pela nota 7/);
+  await step("entries", { ...entry, materialSent: true });
+  expect(stockOf(parts.fruit)).toBe(before - 2);
+  await step("entries", { ...entry, materialSent: true });
+  expect(stockOf(parts.fruit)).toBe(before - 2);
+  // What is made of other fruit is asked about no more.
+  await step("entries", entry);
+  expect(stockOf(parts.fruit)).toBe(before - 3);
+});
+
+it("what outside workers have made comes in once, whether their note or the production order tells it first", async () => {
+  const { quantidadeEstoqueTotal: before = 0 } = now(jam);
+  const bill = (id: string, quantidade: number) => {
+    const produtos = [{ id, produtoId: jam.id, quantidade, cfop: "5124" }];
+    const note = shop.records(NfeSchema).create({ tipo: "nfeentrada", numero: 8, produtos }, id);
+    const lines = [{ lineId: id, produtoId: jam.id!, quantidade }];
+    return (said?: string) => receiveStock(shop, note, lines, said);
+  };
+  bill("first", 6)();
+  await make({ productId: jam.id, plannedQuantity: 10, inputs: [{ productId: parts.glass.id, requiredQuantity: 1 }] });
+  expect(await outcome(step("entries", { goodQuantity: 4 }))).toMatch(/^JA_MOVIDO: 4 .*pela nota 8/);
+  await step("entries", { goodQuantity: 4, sameGoods: true });
+  expect(stockOf(jam)).toBe(before + 6);
+  await step("finish");
+  const later = bill("later", 4);
+  expect(later).toThrow(`pela ordem de produção ${order.number}?`);
+  later("SIM");
+  expect(stockOf(jam)).toBe(before + 6);
 });
 
 it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {

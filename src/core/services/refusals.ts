@@ -25,6 +25,7 @@ export const refusalCodes = [
   "JA_MOVIDO",
   "JA_PEDIDO",
   "LOJA_DESATIVADA",
+  "MATERIAL_ENVIADO",
   "MESA_OCUPADA",
   "MESMO_DINHEIRO",
   "MISSING_CONFIRMATION",

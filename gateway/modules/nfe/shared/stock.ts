@@ -174,7 +174,7 @@ export function costsOf(lines: readonly StockLine[]): Map<string, number> {
 }
 
 /** Who knows more of a delivery is asked first: what its receipts cover is no matter for entries by hand, nor theirs for counts. */
-const turns = ["receipts", "entries", "counts", "opening"] as const;
+const turns = ["receipts", "entries", "made", "counts", "opening"] as const;
 
 /** Lets other areas handle goods that arrived before their note was accepted, such as by the receipt of an order. */
 interface DeliveryFollower {

@@ -45,6 +45,8 @@ export const SALE_RETURN = "Devolução de venda";
 export const USED_MATERIAL = "Material já usado";
 /** Work on the company's own material. */
 export const isWork = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]12[45]$/.test(cfop);
+/** Own material that is sent to somebody who works on it. */
+export const isSentToWork = (cfop = ""): boolean => /^[56]9(01|24)$/.test(cfop);
 export const isWorkedIn = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]9(02|25)$/.test(cfop);
 
 const SUPPLIER_CREDIT = "Nota de crédito";

@@ -18,9 +18,8 @@ import { toNumber } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
-import { askingForCount } from "@/modules/stock/shared/countedBefore";
-import { askingForGoods } from "@/modules/stock/shared/sameGoods";
 import { suggestAllocations } from "./allocation";
+import { askingForUse } from "./askingForUse";
 import { orderFields, orderStatuses, PENDING } from "./orderFields";
 
 /** With what the list shows beside it. */
@@ -420,8 +419,8 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(values.serial && { serial: values.serial }),
       ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
     };
-    const { productionOrder } = await askingForCount(
-      (counted) => this.call(calls.finish, { ...request, ...counted }, { once }),
+    const { productionOrder } = await askingForUse(
+      (answers) => this.call(calls.finish, { ...request, ...answers }, { once }),
       once,
     );
     return this.enrichRecord(productionOrder ?? {});
@@ -450,9 +449,8 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
         extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }],
       }),
     };
-    const { productionOrder } = await askingForGoods(
-      (same) =>
-        askingForCount((counted) => this.call(calls.quick, { ...request, ...same, ...counted }, { once }), once),
+    const { productionOrder } = await askingForUse(
+      (answers) => this.call(calls.quick, { ...request, ...answers }, { once }),
       once,
     );
     return this.enrichRecord(productionOrder ?? {});
@@ -485,8 +483,8 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(serial && { serial }),
       ...(usedUnits?.length && { usedUnits }),
     };
-    const { productionOrder, entry } = await askingForCount(
-      (counted) => this.call(calls.addEntry, { ...request, ...counted }, { once }),
+    const { productionOrder, entry } = await askingForUse(
+      (answers) => this.call(calls.addEntry, { ...request, ...answers }, { once }),
       once,
     );
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
