@@ -216,6 +216,18 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     },
   ],
   [
+    "a hundred long messages",
+    "/messages/send",
+    () => ({
+      messages: many(100, (place) => ({
+        channel: "CHANNEL_EMAIL",
+        title: "Oi",
+        content: "Olá ".repeat(3700),
+        participantIds: [`z${place}@x.example`],
+      })),
+    }),
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),

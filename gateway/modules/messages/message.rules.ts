@@ -184,12 +184,17 @@ const signed = (context: Context, message: MessageJson): MessageJson => ({
 /** A long text message is paid as several. */
 const piecesOf = (content: string): number => Math.max(1, Math.ceil(content.length / 153));
 
+/** Characters of all texts of one call; more would keep everybody else waiting. */
+const MOST_TEXT = 1_500_000;
+
 function dispatch(context: Context, messages: MessageJson[], attachments: AttachmentJson[] = []): SendResponseJson {
   if (attachments.length > 0) throw unavailable("O envio de anexos");
   if (messages.length === 0) throw invalid("A mensagem não tem destinatário.");
   if (messages.some(({ type }) => type === DEAL)) throw madeElsewhere();
   if (messages.some(({ content, title }) => !content?.trim() && !title?.trim()))
     throw invalid("Escreva o texto da mensagem.", "content");
+  if (messages.reduce((sum, { content = "" }) => sum + content.length, 0) > MOST_TEXT)
+    throw invalid("Os textos são longos demais para um só envio. Envie em partes.", "content");
   messages.forEach((message) => demandOwnName(context, message));
   const sent = send(
     context,
