@@ -206,4 +206,22 @@ describe("a window in which something was typed", () => {
   ])("%s", async (_name, props, work, expected) => {
     expect(await asks(props, work)).toBe(expected);
   });
+
+  it("stays without a question while a button saves it", async () => {
+    setActivePinia(createPinia());
+    const saving = `<input><button class="f-button" aria-busy="true"></button>`;
+    page = mount(dialog("", saving), { attachTo: document.body, global: { stubs: { transition: false } } });
+    await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
+    type(document.querySelector<HTMLInputElement>(".f-dialog__content input")!, "Chá");
+    const close = document.querySelector<HTMLElement>(".el-dialog__headerbtn")!;
+    close.click();
+    await nextTick();
+    expect([useConfirmStore().visible, page.findComponent(Dialog).emitted("update:modelValue")]).toEqual([
+      false,
+      undefined,
+    ]);
+    document.querySelector("[aria-busy]")!.remove();
+    close.click();
+    await vi.waitFor(() => expect(useConfirmStore().visible).toBe(true));
+  });
 });
