@@ -23,6 +23,8 @@ export interface Advance {
   what: string;
   /** The id is that of a title which he owes the company. */
   isOwed?: boolean;
+  /** The bank's line that has brought it, perhaps beside bills that it has paid. */
+  lineId?: string;
 }
 
 /** Whoever has got it, by the register, or as the words say. */
@@ -50,8 +52,11 @@ export const asAdvance = ({
   valor,
   createdAt = "",
   descricao = "",
+  source,
+  sourceId,
 }: MovimentoCaixaJson): Advance => ({
   id,
+  ...(source === "EXTRATO" && { lineId: sourceId }),
   pessoaId,
   amount: -toCents(valor),
   at: createdAt,
@@ -190,19 +195,23 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: since }],
   });
   const off = paid.flatMap(({ pagamentos = [] }) => pagamentos.filter(isOff));
-  const last = paid
-    .filter(
-      (one) =>
-        one.id !== title.id &&
-        one.planoContaId === title.planoContaId &&
-        besideWage(one.descricao) === besideWage(title.descricao) &&
-        !isCalledAdvance(one, title) &&
-        !one.pagamentos?.some(isOff),
-    )
-    .map(({ ultimoPagamentoEm = "" }) => dayOf(ultimoPagamentoEm))
-    .reduce((one, other) => (one > other ? one : other), "");
+  const whole = paid.filter(
+    (one) =>
+      one.id !== title.id &&
+      one.planoContaId === title.planoContaId &&
+      besideWage(one.descricao) === besideWage(title.descricao) &&
+      !isCalledAdvance(one, title) &&
+      !one.pagamentos?.some(isOff),
+  );
+  // What was sent beyond the bills of its own day has come off none of them.
+  const isReckoned = ({ at, lineId }: Advance) =>
+    whole.some(
+      ({ ultimoPagamentoEm = "", pagamentos = [] }) =>
+        dayOf(ultimoPagamentoEm) >= dayOf(at) &&
+        !(lineId && pagamentos.some(({ id }) => id?.startsWith(`extrato-${lineId}`))),
+    );
   return given
-    .filter((one) => dayOf(one.at) > last && !isWithout(context, title, one))
+    .filter((one) => !isReckoned(one) && !isWithout(context, title, one))
     .map((one) => {
       const known = off.filter(({ id }) => id === takenOff(one.id)).map(({ valorDesconto }) => toCents(valorDesconto));
       return { ...one, amount: one.amount - addCents(known) };
@@ -252,6 +261,54 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
         !isCalledAdvance(one, title) &&
         isSentTo(one, title) &&
         !mayBeThirteenth(context, one, title),
+    )
+    .map(asAdvance);
+}
+
+/** What is sent each month, and came off nothing before, is a wage beside the commissions. */
+function isWageBeside(context: Context, { valor, createdAt = "" }: MovimentoCaixaJson, title: ContasJson): boolean {
+  const { pessoaId } = title;
+  const isTakenOff = ({ id = "" }: MovimentoCaixaJson) =>
+    titles(context).exists({
+      match: { pessoaId },
+      conditions: [{ fieldName: "pagamentos[*].id", value: takenOff(id) }],
+    });
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { valor }, conditions: around([createdAt], ADVANCE_DAYS, -20) })
+    .some((one) => isStanding(one) && isSentTo(one, title) && !isTakenOff(one));
+}
+
+/**
+ * What a salesman or technician got by bank in advance of his commissions, where nobody has said so. What stands with the commissions was for them;
+ * of the rest as much as of a wage, held against all that he has earned of late: each sale has a small commission of its own.
+ */
+export function sentForCommissions(context: Context, title: ContasJson, at: string): Advance[] {
+  const { tipo, pessoaId, planoContaId = "" } = title;
+  const earned = titles(context).list({
+    match: { tipo, pessoaId, origem: "COMISSAO", situacao: ["PENDENTE", "QUITADO"] },
+    conditions: around([at], ADVANCE_DAYS, 1),
+  });
+  const worth = addCents(earned.map(({ valor }) => toCents(valor)));
+  const isFitting = (one: MovimentoCaixaJson) => {
+    const amount = -toCents(one.valor);
+    const isForThem = planoContaId && one.planoContaId === planoContaId;
+    return isForThem ? amount <= worth : amount * 10 >= worth && amount * 2 <= worth;
+  };
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "EXTRATO", planoContaId: ["", usualPlaces(context, false).planoContaId ?? "", planoContaId] },
+      conditions: [...around([at], ADVANCE_DAYS, 1), { fieldName: "valor", operator: "LT", value: "0" }],
+    })
+    .filter(
+      (one) =>
+        isStanding(one) &&
+        !isForeign(one.tipoMoeda) &&
+        !isCalledAdvance(one, title) &&
+        isSentTo(one, title) &&
+        isFitting(one) &&
+        !isWageBeside(context, one, title),
     )
     .map(asAdvance);
 }

@@ -255,6 +255,60 @@ it("takes off a wage what was sent for it by bank since the last one, though nob
   expect([await pay({ withdrawnBefore: true }), shop.inSafe()]).toEqual(["done", -700 - 300 - 190 - 245 - 40 - 1500]);
 });
 
+it("takes off a technician's commissions what he was sent before them, or beyond those that were open then", async () => {
+  const shop = makeShop("pests");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "6", nome: "Comissões", tipo: "D" }).id!;
+  const dayAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  const told: string[] = [];
+  for (const [pessoaNome, sent] of [
+    // Beyond what was paid by the same line, before all of them, and a wage that is sent each month.
+    ["Rui Matos", [[19, 85, "line"]]],
+    ["Caio Brito", [[30, 200]]],
+    [
+      "Ivo Sales",
+      [
+        [5, 380, "line"],
+        [35, 380],
+      ],
+    ],
+    ["Gil Prado", [[10, 12]]],
+  ] as const) {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name: pessoaNome });
+    const ids = Array.from({ length: 20 }, (_, place) => {
+      const commission = { descricao: "Comissão de serviços", valor: 20, pessoaId, pessoaNome, planoContaId };
+      return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [
+        { key: `${place}`, ...commission },
+      ])[0]!.id!;
+    });
+    for (const [days, amount, line] of sent) {
+      const [dataHora, sourceId] = [dayAgo(days), newId()];
+      const pagamento = { id: `extrato-${sourceId}`, valor: 20, dataHora, formaPagamentoId, caixaId: shop.safe };
+      if (line) await call(ana, "POST", "/contas/add-pagamento", { id: ids.pop(), pagamento, withdrawnBefore: false });
+      postMovement(ana, {
+        ...{
+          account: shop.safe,
+          amount: -amount * 100,
+          source: "EXTRATO",
+          sourceId,
+          key: newId(),
+          createdAt: dataHora,
+        },
+        ...{ descricao: `PIX ENVIADO ${pessoaNome.toUpperCase()}`, ...(line && { planoContaId }) },
+      });
+    }
+    const together = { ids, tipo: "pag", formaPagamentoId, caixaId: shop.safe };
+    told.push(await outcome(call(ana, "POST", "/contas/faturamento-conjunto", together)));
+  }
+  expect(told).toEqual([
+    expect.stringMatching(/recebeu R\$\s85,00 em .*agora R\$\s295,00/),
+    expect.stringMatching(/recebeu R\$\s200,00 em .*agora R\$\s200,00/),
+    "done",
+    "done",
+  ]);
+});
+
 it("takes what was sent in December for no advance, unless as much was sent in November: it may be the 13th salary", async () => {
   const shop = makeShop("xmas");
   const { ana } = shop.people;

@@ -26,6 +26,7 @@ import {
   isCalledAdvance,
   isFor,
   paidWithHolidays,
+  sentForCommissions,
   sentUnexplained,
   stillToTakeOff,
   takenOff,
@@ -101,14 +102,19 @@ interface Lately {
   given: readonly Advance[];
   /** What suppliers owe the company. */
   owed: readonly Advance[];
+  /** What was sent for commissions, by whose they are. */
+  commissions: ReadonlyMap<string, readonly Advance[]>;
 }
 function readLately(context: Context, bills: readonly Bill[]): Lately | undefined {
   const [[title, payment] = []] = bills;
   if (title?.tipo !== "pag") return undefined;
+  const at = payment!.dataHora ?? new Date().toISOString();
+  const earners = new Map(bills.flatMap(([one]) => (one.origem === "COMISSAO" ? [[one.pessoaId ?? "", one]] : [])));
   return {
     cash: cashGone(context, 1),
     advances: cashGone(context, 1, calledAdvance),
-    given: givenBefore(context, payment!.dataHora ?? new Date().toISOString()),
+    given: givenBefore(context, at),
+    commissions: new Map([...earners].map(([id, one]) => [id, sentForCommissions(context, one, at)])),
     owed: owedBack(context).map((one) => ({
       id: one.id!,
       pessoaId: one.pessoaId,
@@ -212,7 +218,8 @@ function advanceOff(
   if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
   const cash = cashFor(context, title, lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
-  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...sentUnexplained(context, title)];
+  const sent = title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : sentUnexplained(context, title);
+  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent ?? [])];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
