@@ -951,6 +951,35 @@ it("what is sent for returned goods belongs to their return, which pays nothing 
   expect(await launched(bank, -36.9)).toMatch(/36,90 são da devolução nº 71/);
 });
 
+it("whoever gets his freight back with what he had returned owes nothing for the sale, and has no credit left", async () => {
+  const told: unknown[] = [];
+  for (const [place, name] of ["Odila Fontoura", "Zulmira Prestes"].entries()) {
+    const bank = makeBank();
+    const sale = orders(ana).get(sell(bank, name, 410));
+    const { pessoa = {} } = sale;
+    await bank.says([2, 410, `PIX RECEBIDO ${name}`]);
+    await launched(bank, 410, "SIM");
+    const finished = { situacao: "FINALIZADA", dataHoraFinalizacao: startOf(ago(1)) };
+    const record = { ...finished, numero: 80 + place, vendaId: sale.id, total: 390, pessoa };
+    const { id: origemId } = ana.records(DevolucaoSchema).create(record);
+    const letter = place ? issueLetter(ana, { pessoa, valor: 390, origem: "DEVOLUCAO", origemId }) : undefined;
+    if (letter) ana.records(DevolucaoSchema).update(origemId!, { ...record, cartaCreditoId: letter.id });
+    await bank.says([0, -410, `PIX ENVIADO ${name}`]);
+    told.push(await launched(bank, -410), await launched(bank, -410, "SIM"), bank.balance());
+    if (letter) expect(ana.records(CartaCreditoSchema).get(letter.id!).saldo).toBe(0);
+  }
+  expect(told).toEqual([
+    expect.stringMatching(
+      /^MESMO_DINHEIRO: R\$\s390,00 são da devolução nº 80.* Os outros R\$\s20,00 também voltam ao cliente\.$/,
+    ),
+    ...["done", 0],
+    expect.stringMatching(
+      /^MESMO_DINHEIRO: R\$\s390,00 são o saldo da carta.* Os outros R\$\s20,00 também voltam ao cliente\.$/,
+    ),
+    ...["done", 0],
+  ]);
+});
+
 it("a likely possibility hides no other one: an unnamed sale, or the bill that was paid with the least interest", async () => {
   const bank = makeBank();
   bank.books(3, 263.4, { tipoPagamento: "PIX", descricao: "Outra venda" });

@@ -14,8 +14,8 @@ import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { isLatest } from "../../contracts/shared/cycles.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
-import { returns } from "../../policies/shared/returns.ts";
+import { isWholeSale, payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
+import { finishedReturnsOf, refundFor, returns } from "../../policies/shared/returns.ts";
 import { PAID_TWICE } from "../../titles/shared/paidTwice.ts";
 import { FOUND, payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -33,7 +33,7 @@ import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
-import { launch, letterFor, payTogether } from "./paying.ts";
+import { launch, letterFor, matchWithRest, payTogether } from "./paying.ts";
 import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender } from "./people.ts";
 import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
@@ -117,7 +117,12 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   // Who has paid twice gets back what he has too much: what he had bought stays paid.
   if (letterPaidOut(context, line)) return [];
   const likely = { valor: -line.valor!, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] };
-  const found = standingAround(context, line, likely, WIDE.movement, 0).toReversed();
+  // Whose goods came back owes nothing for them: what he gets now is for his return.
+  const isReturned = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
+    source === "PEDIDO" && finishedReturnsOf(context, sourceId).length > 0;
+  const found = standingAround(context, line, likely, WIDE.movement, 0)
+    .filter((one) => !isReturned(one))
+    .toReversed();
   // What a letter has cost goes back with the letter.
   const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
     source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
@@ -154,9 +159,13 @@ const cameAs = (context: Context, amount: number, price?: ContasJson): boolean =
     .list({ match: { source: "TITULO", sourceId: price?.id ?? "" } })
     .some((movement) => linesOf(context, movement).some(({ valor }) => valor === amount));
 
+/** Whether the letter stands for returned goods, and just this amount was paid for their sale. */
+const isOfWholeSale = (context: Context, { origem, origemId = "" }: CartaCreditoJson, amount: number): boolean =>
+  origem === "DEVOLUCAO" && isWholeSale(context, returns(context).find(origemId) ?? {}, toCents(amount));
+
 /**
- * A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him. Of money that the bank's statement had
- * found to be too much, it may be a little less than what had come.
+ * A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him, or with it the freight of these goods. Of
+ * money that the bank's statement had found to be too much, it may be a little less than what had come.
  */
 function letterPaidOut(
   context: Context,
@@ -168,10 +177,13 @@ function letterPaidOut(
   const exact = all.list({ match: { situacao: "ABERTA", saldo: -valor } });
   const found = all.list({ match: { situacao: "ABERTA", origem: FOUND } });
   const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
-  const letters = [...exact, ...found.filter(isNearly)];
+  const returned = all
+    .list({ match: { situacao: "ABERTA", origem: "DEVOLUCAO" } })
+    .filter((letter) => letter.saldo! < -valor && isOfWholeSale(context, letter, -valor));
+  const letters = [...exact, ...found.filter(isNearly), ...returned];
   for (const letter of ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
     const price = priceOf(context, letter);
-    if (letter.saldo !== -valor && !cameAs(context, -valor, price)) continue;
+    if (letter.saldo !== -valor && !returned.includes(letter) && !cameAs(context, -valor, price)) continue;
     if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
   }
   return undefined;
@@ -322,18 +334,29 @@ export const ofReturn: Recogniser = (asked) => {
   const open = unpaidReturns(context, paid, around([data], WIDE.movement, TWIN_DAYS, "dataHoraFinalizacao"));
   const named = ofSender(context, line, open, ({ pessoa }) => pessoa?.nome);
   // Most sales of a shop have no name.
-  return (named.length ? named : open.filter(({ pessoa }) => !pessoa?.nome)).map((record) => ({
-    question:
-      `${asked.money()} são da devolução nº ${record.numero}${record.pessoa?.nome ? `, de ${record.pessoa.nome}` : ""}` +
-      ` (${onDay(record.dataHoraFinalizacao)}), pela qual o cliente ainda não tinha recebido nada.`,
-    about: [record.id],
-    agree() {
-      const how = { account, createdAt: data, competence: data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" };
-      const paidBack = payBack(context, record, paid, { ...how, key: `extrato-${lancamentoId}-${newId()}` });
-      returns(context).update(record.id!, { ...record, ...paidBack });
-      asked.match({ movimentoCaixaIds: [paidBack.movimentoCaixaId!] });
-    },
-  }));
+  return (named.length ? named : open.filter(({ pessoa }) => !pessoa?.nome)).map((record) => {
+    const { whole } = refundFor(context, record);
+    const more = paid - whole;
+    return {
+      question:
+        `${asked.money(whole)} são da devolução nº ${record.numero}${record.pessoa?.nome ? `, de ${record.pessoa.nome}` : ""}` +
+        ` (${onDay(record.dataHoraFinalizacao)}), pela qual o cliente ainda não tinha recebido nada.` +
+        (more ? ` Os outros ${asked.money(more)} também voltam ao cliente.` : ""),
+      about: [record.id],
+      agree(said) {
+        const how = {
+          account,
+          createdAt: data,
+          competence: data,
+          turnoId: "",
+          tipoPagamento: "TRANSFERENCIA BANCARIA",
+        };
+        const paidBack = payBack(context, record, whole, { ...how, key: `extrato-${lancamentoId}-${newId()}` });
+        returns(context).update(record.id!, { ...record, ...paidBack });
+        matchWithRest(context, line, [context.records(MovimentoCaixaSchema).get(paidBack.movimentoCaixaId!)], [], said);
+      },
+    };
+  });
 };
 
 /** Whether two lines tell of money that went and came back: they name the same person, or no two, and the bank says so. */
@@ -511,17 +534,21 @@ export const cashByBank: Recogniser = (asked) => {
     const { pessoaId, pessoaNome, planoContaId, planoContaNome } = cash!;
     const all = -toCents(sum([cash!, ...here].map(({ valor }) => valor)));
     const kept = all - paid;
+    const isWithFreight =
+      cash!.source === "DEVOLUCAO" && isWholeSale(context, returns(context).find(cash!.sourceId!) ?? {}, paid);
     // What went back by the bank alone leaves the cash to whom it was given.
-    if (kept < 0 || kept >= -toCents(cash!.valor) || (kept && namesNobody(line.descricao ?? ""))) return [];
+    if ((kept < 0 && !isWithFreight) || kept >= -toCents(cash!.valor) || (kept && namesNobody(line.descricao ?? "")))
+      return [];
     const { descricao = "", createdAt } = context.records(MovimentoCaixaSchema).find(cash!.reversesId || "") ?? cash!;
     return {
       doubt: kept ? 9 : 2,
       question:
         `${asked.money()} voltam a ${pessoaNome}, e não em dinheiro (${descricao}, ${onDay(createdAt)}):` +
-        ` o dinheiro ficou no caixa.${kept ? ` Os outros ${asked.money(kept)} ficam com a empresa.` : ""}`,
+        ` o dinheiro ficou no caixa.${kept > 0 ? ` Os outros ${asked.money(kept)} ficam com a empresa.` : ""}`,
       about: [cash!.id, ...here.map(({ id }) => id)],
       agree() {
-        const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
+        const what = kept > 0 ? `Não devolvido: ${descricao}` : `Frete: ${descricao}`;
+        const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: what };
         const rest = kept ? [launch(context, line, said, { amount: kept, key: `${line.id}-${newId()}` })] : [];
         fromBank(asked, cash!, [...here, ...rest]);
       },

@@ -2,10 +2,11 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { postMovement, type Posting } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { refundFor, returns } from "./returns.ts";
 
 /** Books so much as given for this return, in cash unless `how` says otherwise. Answers what the return then says of it. */
@@ -31,7 +32,11 @@ export function payBack(
   return { valorDinheiro: fromCents(amount), movimentoCaixaId: movement.id };
 }
 
-/** Finished returns for which the customer has got nothing yet, and is to get just this amount. */
+/** Whether just this amount was paid for a returned sale: its customer gets back the freight too, which is no part of the goods. */
+export const isWholeSale = (context: Context, { vendaId = "" }: DevolucaoJson, amount: Cents): boolean =>
+  toCents(orders(context).find(vendaId)?.valorTotal) === amount;
+
+/** Finished returns for which the customer has got nothing yet, and is to get just this amount, or all that he has paid. */
 export const unpaidReturns = (
   context: Context,
   amount: Cents,
@@ -44,7 +49,7 @@ export const unpaidReturns = (
     })
     .filter((record) => {
       const { whole, cash } = refundFor(context, record);
-      return whole === amount && cash === amount;
+      return whole === cash && (whole === amount || (whole < amount && isWholeSale(context, record, amount)));
     });
 
 /** The money was somebody else's: for these goods nothing was given yet. */
