@@ -60,6 +60,7 @@ import {
   withEvent,
 } from "./shared/orders.ts";
 import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
+import { withFormerSellers } from "./replacedLines.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
 import { withFittingPlan, withPlanDivided } from "./shared/plannedPayments.ts";
@@ -389,7 +390,7 @@ function withPayments(
   });
   if (isEntered) demandCreditLater(context, order, payments, methods);
   const paid: PedidoJson = {
-    ...order,
+    ...withFormerSellers(context, order, payments),
     descontoValor: fromCents(toCents(order.descontoValor) + discount),
     pagamentos: [...(order.pagamentos ?? []), ...payments],
   };

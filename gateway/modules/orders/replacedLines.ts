@@ -4,14 +4,14 @@
  */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
 import { goalsNow } from "../people/shared/goalSellers.ts";
-import { earnerOf, orders } from "./shared/orders.ts";
+import { earnerOf, orders, personOf } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
 export type Line = PedidoProdutoJson | PedidoServicoJson;
@@ -147,4 +147,35 @@ export function exchangedIn(context: Context, order: PedidoJson): Exchanged[] {
     });
     return [{ sale, taken }];
   });
+}
+
+/**
+ * Who has sold the goods that came back has also sold what their letter pays, where nobody else is named: whoever exchanges a tin for another flavour
+ * thinks of no seller, who would lose his commission with the return. What is bought beside it stays as it is.
+ */
+export function withFormerSellers(
+  context: Context,
+  order: PedidoJson,
+  payments: readonly PedidoPagamentoJson[],
+): PedidoJson {
+  if (order.vendedor?.id) return order;
+  return payments.reduce((result, { cartaCreditoId = "", valorPago }) => {
+    const letter = cartaCreditoId ? context.records(CartaCreditoSchema).find(cartaCreditoId) : undefined;
+    const { vendaId = "", produtos: returned = [] } =
+      context.records(DevolucaoSchema).find(letter?.origemId ?? "") ?? {};
+    const sale = orders(context).find(vendaId);
+    if (!sale) return result;
+    const lines = linesOf(sale).filter(({ id }) => returned.some(({ vendaItemId }) => vendaItemId === id));
+    const [former, ...others] = new Set(lines.map((line) => earnerOf(sale, line)));
+    const seller = others.length ? undefined : personOf(context, former);
+    if (!seller) return result;
+    let left = toCents(valorPago);
+    const produtos = result.produtos?.map((line) => {
+      const worth = toCents(line.valorTotal);
+      if (earnerOf(result, line) || !left || 2 * left < worth) return line;
+      left = Math.max(0, left - worth);
+      return { ...line, vendedorId: seller.id, vendedorNome: seller.name };
+    });
+    return { ...result, produtos };
+  }, order);
 }

@@ -2,6 +2,7 @@
 import "../../core/zone.ts";
 import fc from "fast-check";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -476,6 +477,26 @@ it.each([
     expect([await earnedIn("2027-01"), await earnedIn("2027-02")]).toEqual([january, february]);
   },
 );
+
+it("goods that are exchanged at the counter stay sold by whoever had sold them, and what is bought beside them by nobody", async () => {
+  ana.records(PersonSchema).create({ name: "Rui" }, "rui");
+  const pessoa = { id: "rui", nome: "Rui" };
+  const { id: pedidoId = "", produtos = [] } = await enter("lia", goods(200), { pessoa });
+  await pay({ id: pedidoId });
+  const itens = [{ vendaItemId: produtos[0]!.id, quantidade: 1 }];
+  const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", { pedidoId, itens });
+  await post(`/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+  expect(owed()).toEqual([0, 0]);
+  const [letter] = ana.records(CartaCreditoSchema).list();
+  const method = ana.records(PaymentMethodSchema).list({ match: { tipoPagamento: "CARTA CREDITO" } })[0]!;
+  const other = await enter("", goods(210, 500), { pessoa });
+  const payments = [
+    { formaPagamentoId: method.id, cartaCreditoId: letter!.codigo, valorPago: 200 },
+    { formaPagamentoId: "cash", valorPago: 510 },
+  ];
+  await post(`/pedidos/${other.id}/payments`, { payments });
+  expect(owed()).toEqual([6.3, 0]);
+});
 
 it("gives everybody what he has earned, whatever happens in whatever order", async () => {
   const people = Object.keys(rates);
