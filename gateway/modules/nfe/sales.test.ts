@@ -17,6 +17,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CfopSchema } from "#schema/cfop/cfop_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -663,8 +664,8 @@ it("a refused note follows what changes in its sale, and keeps what was typed ab
   expect(await outcome(change(order.produtos![0]!, { quantidade: 2 }))).toContain("Cancele a nota antes");
 });
 
-it("a note that was not sent yet names the batches that leave with its sale, whatever changes", async () => {
-  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+/** A product with five pieces in each of two batches, A and B. */
+function serum() {
   const produtoId = ana.records(ProdutoSchema).create({
     nome: "Soro",
     un: "UN",
@@ -684,7 +685,31 @@ it("a note that was not sent yet names the batches that leave with its sale, wha
     quantidade: 5,
     batch: own,
   }));
-  const [, second] = moveStock(ana, { origem: "MANUAL", origemId: "serum" }, entry);
+  const [, second] = moveStock(ana, { origem: "MANUAL", origemId: produtoId }, entry);
+  return { produtoId, second };
+}
+
+it("what comes back from a reseller goes into the batch from which it had left", async () => {
+  settings({});
+  const { produtoId } = serum();
+  const produtos = [{ produtoId, quantidade: 2, valorUnitario: 10, cfop: "5917" }];
+  const { nfe: lent } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+    nfe: { pessoa: { ...pessoa, endCidadeCod: "3106200" }, produtos },
+  });
+  await ask("POST", `/nfe/${lent.id}/emitir`);
+  const { itens } = await ask("POST", "/nfe/itens-para-devolver", { ids: [lent.id] });
+  const { nfe: back } = await ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", {
+    ids: [lent.id],
+    itensADevolver: itens,
+  });
+  await ask("POST", `/nfe/${back.id}/emitir`);
+  const batches = ana.records(BatchSchema).list({ match: { productId: produtoId } });
+  expect(batches.map(({ quantity }) => quantity)).toEqual([5, 5]);
+});
+
+it("a note that was not sent yet names the batches that leave with its sale, whatever changes", async () => {
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const { produtoId, second } = serum();
   const order = await sale([{ produtoId, quantidade: 2 }]);
   const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
   const lots = async () =>

@@ -115,11 +115,21 @@ export function postLines(context: Context, note: NfeJson, lines: readonly Stock
   );
 }
 
-/** For a return: the original movement, if it was corrected since, so that the same goods move back. */
-function correctedLine(sources: readonly NfeJson[], context: Context, { referenciaId: lineId = "" }: NfeProdutoJson) {
+/**
+ * For a return: the original movement, if it was corrected since, so that the same goods move back. What was in batches comes back into them: a tin
+ * without one would never expire.
+ */
+function returnedLine(
+  sources: readonly NfeJson[],
+  context: Context,
+  { referenciaId: lineId = "" }: NfeProdutoJson,
+  isEntering: boolean,
+) {
   const source = lineId ? sources.find(({ produtos }) => produtos?.some(({ id }) => id === lineId)) : undefined;
   const { origem, origemId } = source ? documentOf(source) : {};
-  if (!origem || !origemId || !movementOf(context, { origem, origemId }, lineId)?.correcaoIds?.length) return undefined;
+  if (!origem || !origemId) return undefined;
+  const { correcaoIds, lotes } = movementOf(context, { origem, origemId }, lineId) ?? {};
+  if (!correcaoIds?.length && !(isEntering && lotes?.length)) return undefined;
   return { origem, origemId, lineId };
 }
 
@@ -144,7 +154,7 @@ export function moveStock(context: Context, note: NfeJson): void {
         valorUnitario: Number(valorUnitario ?? 0),
         ...(isPurchase(note, cfop) && { custoUnitario: unitCost(item) }),
         serial: unitsWith(context, note, item, quantidade),
-        returnOf: correctedLine(sources, context, item),
+        returnOf: returnedLine(sources, context, item, sign > 0),
       },
     ];
   });
