@@ -697,7 +697,7 @@ it("what comes back from a reseller goes into the batch from which it had left",
     nfe: { pessoa: { ...pessoa, endCidadeCod: "3106200" }, produtos },
   });
   await ask("POST", `/nfe/${lent.id}/emitir`);
-  const { itens } = await ask("POST", "/nfe/itens-para-devolver", { ids: [lent.id] });
+  const { itens } = await ask<{ itens: object[] }>("POST", "/nfe/itens-para-devolver", { ids: [lent.id] });
   const { nfe: back } = await ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", {
     ids: [lent.id],
     itensADevolver: itens,
