@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type CashbackJson, CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { type PaymentMethodJson, PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -152,6 +153,16 @@ it("takes back a typed credit once, by itself, and leaves no account behind that
   await move("/cashback/cancel", { creditId: credits[1].id, description: "Fim" });
   await send("DELETE", `/cashback/${id}`, { hard: true });
   expect([...ana.records(CashbackSchema).hidden({ match: { personId: "caio" } })]).toEqual([]);
+});
+
+it("pays no bill of the company with the cashback of whoever is to be paid, such as an employee who buys here", async () => {
+  const { contas } = await send<{ contas: ContasJson }>("POST", "/contas", {
+    contas: { tipo: "pag", descricao: "Salário", valor: 5, pessoaId: "rita", vencimento: "2027-04-05T03:00:00Z" },
+  });
+  const pagamento = { id: "wage", formaPagamentoId: "wallet", valor: 5 };
+  expect(await outcome(send("POST", "/contas/add-pagamento", { id: contas.id, pagamento }))).toMatch(
+    "Cashback não quita",
+  );
 });
 
 it("gives no change for cashback, whatever its method was registered as", async () => {

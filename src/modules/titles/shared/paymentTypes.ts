@@ -194,11 +194,13 @@ export const givesChange = (type?: string): boolean => paymentTypeFacts(type).gi
 /** The customer pays later. */
 export const isOnCredit = (type?: string): boolean => paymentTypeFacts(type).paidLater;
 
-/** Whether a title can be settled with it; letters are the customers'. */
+/** Whether a title can be settled with it; letters and cashback are the customers'. */
 export const settlesTitles =
   (isReceivable: boolean) =>
-  ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
-    paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
+  ({ tipoPagamento, usarCarteiraCashback }: { tipoPagamento?: string; usarCarteiraCashback?: boolean }): boolean =>
+    usarCarteiraCashback || tipoPagamento === "CARTA CREDITO"
+      ? isReceivable
+      : paymentTypeFacts(tipoPagamento).bringsMoney;
 
 interface Account {
   caixaId?: string;
