@@ -1,4 +1,5 @@
 import { CartaCreditoService as letterCalls } from "#schema/cartacredito/carta_credito_calls.js";
+import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_cashback_calls.js";
 import { ConvenioService as agreementCalls } from "#schema/convenio/convenio_calls.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
@@ -48,12 +49,24 @@ export async function openBusiness(people: readonly PersonJson[]): Promise<strin
     const words = countText(cartaCreditoList.length, "carta de crédito", "cartas de crédito");
     return cartaCreditoList.length ? `${words} com ${left} a gastar` : "";
   };
+  const cashback = async () => {
+    const filter = { conditions: [theirs("personId")] };
+    const { cashbackList = [] } = await filterService.call(cashbackCalls.list, { filter });
+    const left = sum(cashbackList.flatMap(({ balance, pending }) => [balance, pending]));
+    return left ? `${formataDinheiro(left)} de cashback` : "";
+  };
   const agreements = async () => {
     const filter = { conditions: [theirs("pessoaId")] };
     const { convenioList = [] } = await filterService.call(agreementCalls.list, { filter });
     return convenioList.length ? countText(convenioList.length, "convênio de frota", "convênios de frota") : "";
   };
-  const answers = await Promise.allSettled([...kinds.map(count), ...lasting.map(going), credit(), agreements()]);
+  const answers = await Promise.allSettled([
+    ...kinds.map(count),
+    ...lasting.map(going),
+    credit(),
+    cashback(),
+    agreements(),
+  ]);
   const found = answers.flatMap((answer) => (answer.status === "fulfilled" && answer.value ? answer.value : []));
   return found.length
     ? `Atenção: ainda há ${new Intl.ListFormat("pt-BR").format(found)} em nome desta pessoa. A exclusão não cancela nada disso.`
