@@ -15,6 +15,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { Context } from "../../core/context.ts";
@@ -638,6 +639,37 @@ it("asks whoever counts whether the goods of open orders still lay there", async
   expect((await open()).pedidos!.map(({ id }) => id)).toContain(bread);
   await ask("/finaliza", { ajusteId });
   expect([stock("pao"), stock("bolo")]).toEqual([118, 8]);
+});
+
+it("asks for what services of the next days have taken, also of a month that was paid before it begins", async () => {
+  product("veneno", 2000);
+  ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" }, "slip");
+  const composicao = [{ id: "a", itemId: "veneno", tipo: "PRODUTO", quantidade: 50 }];
+  ana.records(ServicoSchema).create({ nome: "Dedetização", valorUnitario: 300, composto: true, composicao }, "spray");
+  const order = async (more: PedidoJson) => {
+    const body = { pedido: { servicos: [{ servicoId: "spray", quantidade: 1 }], ...more } };
+    return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", body)).pedido.id!;
+  };
+  const contract = (startDate: string) =>
+    order({ tipo: "TIPO_CONTRACT", contract: { recurrenceType: "MONTHLY", startDate, dueDate: startDate } });
+  const [visit, next, running] = [
+    await order({ tipo: "os" }),
+    await contract("2027-04-05T03:00:00Z"),
+    await contract("2027-03-20T03:00:00Z"),
+  ];
+  for (const id of [next, running]) {
+    const payments = [{ formaPagamentoId: "slip", valorPago: 300 }];
+    await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments });
+  }
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "veneno", quantidade: 1950 } });
+  const { pedidos } = await shop.call<PedidosEmAbertoResponseJson>(ana, "POST", "/ajuste-estoque/pedidos-em-aberto", {
+    ajusteId,
+  });
+  expect(pedidos!.map(({ id }) => id).toSorted()).toEqual([visit, next].toSorted());
+  await ask("/pedidos", { ajusteId, pedidos: [visit, next] });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("veneno")).toBe(1850);
 });
 
 it("goods that were sold before they came are no surplus, though others of the same order have been used", async () => {

@@ -36,13 +36,20 @@ const isPromised = ({ previsaoEntrega, delivery }: PedidoJson) => Boolean(previs
 /** Somebody's goods that were not taken along from the till, where they get the note of consumers. */
 const isSentLater = ({ pessoa, nfceId }: PedidoJson) => Boolean(pessoa?.id && !nfceId);
 
+/** When the goods of a sale were handed over, unless it is a contract's cycle that was paid before it begins. */
+function leftOn(order: PedidoJson): string | undefined {
+  const { contract: { previousDueDate, startDate = "" } = {}, dataHoraEntrega } = order;
+  const [at, begins] = [handedOverAt(order), previousDueDate ?? startDate];
+  return at && !dataHoraEntrega && begins > at ? begins : at;
+}
+
 /**
  * When the goods of a sale went to the customer. Who delivers by truck says so of each delivery: what was promised may be late, and wait until then.
  */
 function handedOver(context: Context): (order: PedidoJson) => string | undefined {
   const byTruck = usesTrucks(context);
   const waits = (order: PedidoJson) => byTruck && !order.dataHoraEntrega && (isPromised(order) || isSentLater(order));
-  return (order) => (waits(order) ? undefined : handedOverAt(order));
+  return (order) => (waits(order) ? undefined : leftOn(order));
 }
 
 /** What the order had taken from the location by then, as its movements say. */
@@ -148,7 +155,7 @@ export function heldAt(
   let count = 0;
   for (const order of mayBeThere(context, moment, moment)) {
     // Nobody is asked here: what was promised for an earlier day counts as gone.
-    if ((handedOverAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
+    if ((leftOn(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
     const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
     const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
     let isThere = false;
@@ -192,7 +199,10 @@ function* mayBeThere(
   context: Context,
   since: string,
   until: string,
-  { promisedBy = ["previsaoEntrega"], ids }: { promisedBy?: readonly string[]; ids?: string[] } = {},
+  {
+    promisedBy = ["previsaoEntrega", "contract.startDate"],
+    ids,
+  }: { promisedBy?: readonly string[]; ids?: string[] } = {},
 ): Generator<PedidoJson> {
   if (ids && !ids.length) return;
   const orders = context.records(PedidoSchema);
@@ -218,7 +228,8 @@ function* mayBeThere(
       if (order.consumptionControl?.number) continue;
       if ((leftAt(order) ?? until) < since) continue;
       seen.add(order.id!);
-      if (order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
+      const usesParts = order.servicos?.some(({ composicao }) => composicao?.length);
+      if (usesParts || order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
     }
 }
 
@@ -255,7 +266,7 @@ export function openOrdersOf(
   );
   const found: PedidoEmAbertoJson[] = [];
   // What the store has sold may wait for its buyer, or be with the post: whoever counts sees which.
-  const promisedBy = ["previsaoEntrega", "delivery.deliveryMethod"];
+  const promisedBy = ["previsaoEntrega", "contract.startDate", "delivery.deliveryMethod"];
   const told = [...mayBeThere(context, since, new Date().toISOString(), { promisedBy })];
   const known = new Set(told.map(({ id }) => id));
   const tooMany = new Set([...surplus].flatMap(([line, more]) => (more > 0 ? productIdOf(line) : [])));
@@ -272,7 +283,7 @@ export function openOrdersOf(
     if (!goods.length) continue;
     const isFound = goods.every(({ line, quantidade }) => surplus.get(line)! >= quantidade / 2);
     // Many a promised sale was fetched long ago without a word.
-    if (!isFound && (!known.has(order.id) || (handedOverAt(order) ?? since) < since)) continue;
+    if (!isFound && (!known.has(order.id) || (leftOn(order) ?? since) < since)) continue;
     if (isFound) for (const { line, quantidade } of goods) surplus.set(line, surplus.get(line)! - quantidade);
     found.push({
       id: order.id,
