@@ -34,7 +34,8 @@ import { fold } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
+import { settled } from "../stock/shared/batches.ts";
+import { checkDays, countBatch, openBatch } from "../stock/shared/openingBatches.ts";
 import { stockLocation } from "../stock/shared/locations.ts";
 import { bookCounted, COUNT_STOCK } from "../stock/shared/openCounts.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
@@ -208,6 +209,31 @@ function findBatch(
   return sameDay ?? (batchNumber ? known[0] : undefined);
 }
 
+/** A day that the file has corrected: goods would be blocked on a wrong one, or sold after the right one. */
+function correctDays(context: Context, known: BatchJson, brought: BatchInfoJson, overwrites: boolean): boolean {
+  const news = (["manufacturingDate", "expirationDate"] as const).filter(
+    (day) => brought[day] && Date.parse(brought[day]) !== Date.parse(known[day] ?? "") && (overwrites || !known[day]),
+  );
+  if (!news.length) return false;
+  const batch = { ...known, ...Object.fromEntries(news.map((day) => [day, brought[day]])) };
+  checkDays(batch);
+  context.records(BatchSchema).update(known.id!, settled(batch));
+  return true;
+}
+
+/** Without its number, a batch with a corrected day can't be told from another one of the same size, and the stock would double. */
+function demandNumber(context: Context, { id: productId }: ProdutoJson, quantity = 0, days: ReadonlySet<number>): void {
+  const other = context
+    .records(BatchSchema)
+    .list({ match: { productId, quantity } })
+    .find(({ expirationDate = "" }) => quantity > 0 && !days.has(Date.parse(expirationDate)));
+  if (other)
+    throw invalid(
+      `O lote ${other.batchNumber} deste produto tem a mesma quantidade, e não está no arquivo: informe o número do lote, o dele se só a validade mudou`,
+      "batch.batchNumber",
+    );
+}
+
 const hasMoved = (context: Context, produtoId: string) =>
   context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
@@ -227,6 +253,12 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const name = makeNamer(context, request);
   const place = makePlacer(context);
 
+  const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) =>
+    codigoProduto || codigoBarra || fold(nome);
+  const linesOf = Map.groupBy(lines, ({ record }) => markOf(record));
+  const daysOf = (record: ImportedProduct) =>
+    new Set(linesOf.get(markOf(record))?.map((line) => Date.parse(line.record.batch?.expirationDate ?? "")));
+
   const mayCount = context.can(COUNT_STOCK);
   const uncounted: { line: number; name?: string; reason: string }[] = [];
 
@@ -237,6 +269,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
     if (isKept && (!batch || known)) return "unchanged";
+    if (stored && batch && !known && !batch.batchNumber) demandNumber(context, stored, wanted, daysOf(record));
+    const isDated = Boolean(known && batch && correctDays(context, known, batch, Boolean(overwriteIfExists)));
     if (batch) brought.hasBatchControl = true;
     if (brought.localizacoes) brought.localizacoes = place(stored, brought.localizacoes);
     // Keep leading zeros that only the spreadsheet has removed.
@@ -276,13 +310,11 @@ async function importProducts(context: Context, request: ImportRequestJson) {
       bookCounted(context, document, "arquivo importado", [
         { lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto },
       ]);
-    return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
+    return !stored ? "created" : isNews || isCounted || isDated || (batch && !known) ? "updated" : "unchanged";
   };
 
   // Several lines may bring batches of one product. A dry run undoes each line, so remember the products that earlier ones would create.
   const openers = new Map<string, ImportedProduct>();
-  const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) =>
-    codigoProduto || codigoBarra || fold(nome);
   const find = (record: ImportedProduct): ProdutoJson | undefined => {
     const stored = findKnown(context, record);
     if (stored || !validateOnly || !record.batch) return stored;

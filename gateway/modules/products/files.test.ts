@@ -330,6 +330,23 @@ it("batches are lines of their own; they take up the stock that is there already
   ).toEqual([2, 4, 5, 6]);
 });
 
+it("a wrong expiry day is corrected by the file that comes again, and doubles no batch", async () => {
+  const bring = (day: string, batchNumber = "") =>
+    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+      fileString: `Produto;Qtde.;Lote;Validade\nIogurte;20;L1;${day}\nRicota;10;${batchNumber};${day}`,
+      overwriteIfExists: true,
+    });
+  await bring("05/04/2031");
+  const [{ batchNumber }] = context.records(BatchSchema).list({ match: { productId: find("Ricota").id } });
+  expect(await bring("04/05/2031")).toMatchObject({ updated: 1, failed: 1 });
+  expect(await bring("04/05/2031", batchNumber)).toMatchObject({ updated: 1, failed: 0 });
+  expect([find("Iogurte"), find("Ricota")].map(({ quantidadeEstoqueTotal }) => quantidadeEstoqueTotal)).toEqual([
+    20, 10,
+  ]);
+  const days = context.records(BatchSchema).list({ match: { productId: [find("Iogurte").id!, find("Ricota").id!] } });
+  expect(days.map(({ expirationDate }) => expirationDate!.slice(0, 10))).toEqual(["2031-05-04", "2031-05-04"]);
+});
+
 it("an exact code wins; one that lost its zeros means a product only if no other could be meant", async () => {
   const bring = async (...lines: string[]) => {
     const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
