@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { nextTick } from "vue";
+import { effectScope, nextTick } from "vue";
 import { settings } from "@/core/settings";
 import { useAppStore, type WhiteLabelRecord } from "@/core/stores/app";
 import { readableAccent } from "./accent";
@@ -70,7 +70,10 @@ describe("white label", () => {
 
   it("goes with the company that has it", async () => {
     enter("a", { systemName: "Loja+", faviconUrl: "/f.png", primaryColor: "#ffd400" });
-    shellPageSetup();
+    // The layout that asked for it is gone after a sign-out.
+    const layout = effectScope();
+    layout.run(() => shellPageSetup());
+    layout.stop();
     await nextTick();
     expect(addresses("icon")).toEqual(["/f.png"]);
     enter("c", { systemName: "Sem ícone" });

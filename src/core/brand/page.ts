@@ -1,4 +1,4 @@
-import { watchEffect } from "vue";
+import { effectScope, watchEffect } from "vue";
 import { applyAccent } from "./accent";
 import { applyBrandToDocument, removeBrandFromDocument } from "./document";
 import { useWhiteLabel } from "./whiteLabel";
@@ -9,12 +9,15 @@ let started = false;
 export function shellPageSetup(_options: { block?: boolean } = {}): void {
   if (started) return;
   started = true;
-  const { whiteLabel, faviconUrl } = useWhiteLabel();
-  watchEffect(() => {
-    const { systemName, primaryColor } = whiteLabel.value;
-    applyAccent(primaryColor);
-    // A brand without an icon must not show that of the company before.
-    if (!faviconUrl.value) removeBrandFromDocument();
-    if (systemName || faviconUrl.value) applyBrandToDocument({ systemName, faviconUrl: faviconUrl.value });
+  // For the life of the page: the layout that asks for it goes when its user signs out, and the next one may be of another company.
+  effectScope(true).run(() => {
+    const { whiteLabel, faviconUrl } = useWhiteLabel();
+    watchEffect(() => {
+      const { systemName, primaryColor } = whiteLabel.value;
+      applyAccent(primaryColor);
+      // A brand without an icon must not show that of the company before.
+      if (!faviconUrl.value) removeBrandFromDocument();
+      if (systemName || faviconUrl.value) applyBrandToDocument({ systemName, faviconUrl: faviconUrl.value });
+    });
   });
 }
