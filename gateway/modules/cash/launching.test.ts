@@ -978,6 +978,12 @@ it("whoever gets his freight back with what he had returned owes nothing for the
     ),
     ...["done", 0],
   ]);
+  // Finished as paid back by Pix, the return is known, and the freight is no bank's fee.
+  const bank = makeBank();
+  const pessoaNome = ana.records(PersonSchema).create({ name: "Iracema Dutra" }).name;
+  bank.books(1, -390, { source: "DEVOLUCAO", tipoPagamento: "PIX", descricao: "Devolução nº 82: Pix", pessoaNome });
+  await bank.says([0, -410, "PIX ENVIADO IRACEMA DUTRA"]);
+  expect(await launched(bank, -410)).toMatch(/^[^\n]*Devolução nº 82[^\n]* Os outros R\$\s20,00[^\n]*$/);
 });
 
 it("a likely possibility hides no other one: an unnamed sale, or the bill that was paid with the least interest", async () => {

@@ -275,7 +275,9 @@ export const waitingForLine: Recogniser = (asked) => {
   if (together.length > 1) return sentMore(asked, together);
   const there = Math.abs(toCents(booked.valor));
   const known = bookedIn(asked, account.nome, booked.descricao, onDay(booked.createdAt), there);
-  if (isLessFee(toCents(booked.valor), toCents(line.valor))) {
+  // More than was booked for returned goods is their freight, and no bank's fee.
+  const isRefundWithMore = booked.source === "DEVOLUCAO" && there < paid;
+  if (!isRefundWithMore && isLessFee(toCents(booked.valor), toCents(line.valor))) {
     const kept =
       there === paid ? "" : ` A diferença de ${asked.money(Math.abs(there - paid))} fica como tarifa do banco.`;
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };

@@ -2,6 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MONTHS } from "../../../../src/core/format/calendar.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween } from "../../../../src/core/money/dueDates.ts";
@@ -344,7 +345,7 @@ export function paidWithHolidays(context: Context, title: ContasJson): Advance[]
     )
     .map(({ id = "", descricao, ultimoPagamentoEm = "" }) => ({
       ...{ id, pessoaId, amount: toCents(valor), at: ultimoPagamentoEm },
-      what: `${descricao}, com o salário do mês`,
+      what: `${descricao}, com o salário de ${MONTHS[Number(month.slice(5)) - 1]!.toLowerCase()}`,
     }));
 }
 

@@ -365,7 +365,7 @@ it("asks about a fixed wage of the month in which somebody was on holiday, for w
   const done = Array(3).fill("done");
   expect(told).toEqual([
     ...done,
-    expect.stringMatching(/2\.000,00 em 28\/06.*Férias, com o salário.*sem pagar mais nada/),
+    expect.stringMatching(/2\.000,00 em 28\/06.*Férias, com o salário de julho.*sem pagar mais nada/),
     "done",
     ...done,
   ]);
