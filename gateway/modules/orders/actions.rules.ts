@@ -43,7 +43,7 @@ import {
   readOrder,
   withEvent,
 } from "./shared/orders.ts";
-import { givenOnce } from "./givenOnce.ts";
+import { givenOnce, withoutLostPresents } from "./givenOnce.ts";
 import { noteOpened, receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { letOff } from "./offPrices.ts";
@@ -94,7 +94,8 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   const make = (): ClonePedidoResponseJson => {
     const own = clone?.(context, order, useCurrentPrices);
     if (own) return { pedido: own };
-    const pedido = newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
+    const copy = newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
+    const pedido = withoutLostPresents(context, order, copy);
     return { pedido, gifts: givenOnce(context, order, pedido) };
   };
   // The sale may go on with the copy, and the first one stay open for ever: it is no less a colleague's.

@@ -1,4 +1,5 @@
 /** Weekly orders are copies of copies: what replaced broken goods once would be given away for ever, and a Sunday's surcharge asked each week. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { asPercent, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -6,7 +7,9 @@ import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { withoutShare } from "./shared/discounts.ts";
 import { ownDiscount } from "./shared/documents.ts";
+import { numbered } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
+import { changeSale } from "./shared/sale.ts";
 
 /** What somebody gave away or added by hand. */
 interface Extra {
@@ -54,4 +57,17 @@ export function givenOnce(context: Context, original: PedidoJson, copy: PedidoJs
   const isUsual = ({ what, percent = 0 }: Extra) =>
     usual.some((one) => one.what === what && percent <= (one.percent ?? 0) + ROUNDING);
   return extras.filter((extra) => !isUsual(extra)).map(({ at }) => at);
+}
+
+/** Leaves out of a copy what an offer gave away with the copied sale, and no longer does: nobody has asked to buy it. */
+export function withoutLostPresents(context: Context, original: PedidoJson, copy: PedidoJson): PedidoJson {
+  const presents = original.produtos?.map(
+    ({ descontoRegras, valorTotal }) => toCents(descontoRegras) > 0 && !toCents(valorTotal),
+  );
+  const isLost = ({ valorTotal }: PedidoProdutoJson, index: number) =>
+    Boolean(presents?.[index] && toCents(valorTotal));
+  if (!copy.produtos?.some(isLost) || copy.produtos.every(isLost)) return copy;
+  const lost = new Set(copy.produtos.filter(isLost).map(({ id }) => id));
+  const kept = (order: PedidoJson) => numbered((order.produtos ?? []).filter(({ id }) => !lost.has(id)));
+  return changeSale(context, copy.id!, (order) => ({ ...order, produtos: kept(order) }), undefined, null);
 }

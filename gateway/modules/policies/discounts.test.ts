@@ -810,7 +810,7 @@ it("gives who has agreed on a price the better of it and an offer for everybody,
 });
 
 it("a present comes with a purchase that is large enough without it, and is named when that comes back", async () => {
-  await makeRule({
+  const rule = await makeRule({
     nome: "Brinde",
     valorVendaMaiorQue: 190,
     itens: [{ itemId: "cafe", descontoPercentual: 100 }],
@@ -829,6 +829,17 @@ it("a present comes with a purchase that is large enough without it, and is name
     return avisos;
   };
   expect([await noticesOf("b"), await noticesOf("b", "c")]).toEqual([[expect.stringMatching(/190,00: Café/)], []]);
+  // The next order is a copy: it has the present as long as there is one.
+  const copied = async () => {
+    const { pedido } = await post(`/pedidos/${id}/clone`, {});
+    return [pedido.valorTotal, pedido.produtos?.length];
+  };
+  const during = await copied();
+  await shop.call(ana, "DELETE", `/descontos/${rule.id}`);
+  expect([during, await copied()]).toEqual([
+    [200, 2],
+    [200, 1],
+  ]);
 });
 
 it("has a coupon only while it is applied through one", async () => {
