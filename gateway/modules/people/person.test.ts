@@ -316,6 +316,15 @@ describe("a file of people", () => {
     expect(answer.validationErrors![0]).toContain("não tem permissão para alterar");
   });
 
+  it("takes the area codes from a list that comes again with them, and doubles nobody", async () => {
+    const phones = async (phone: string) => {
+      await importFile(`Nome;Telefone\nLia Prado;${phone}`);
+      return (await list({ filter: { main: "Lia Prado" } })).map(({ contacts }) => contacts![0]!.phone);
+    };
+    expect([await phones("99876-1234"), await phones("(31) 99876-1234")]).toEqual([["998761234"], ["31998761234"]]);
+    expect(await phones("99876-1234")).toEqual(["31998761234"]);
+  });
+
   it("brings in the right lines, names the wrong ones, and makes no doubles the second time", async () => {
     const first = await importFile(file, { cliente: true });
     expect(first).toMatchObject({ result: "2 pessoas incluídas.", successCount: 2, failedCount: 2 });

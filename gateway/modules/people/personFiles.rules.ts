@@ -44,6 +44,9 @@ const marksOf = ({ address, ident }: PersonJson): string[] => {
   return [city, state, street, ident].map((mark) => plainName(mark ?? "").replace(/[^\p{L}\p{N}]/gu, ""));
 };
 
+/** What is left of a phone number where lists leave out the area code, which a later one may have. */
+const localNumber = (phone: string) => (readPhone(phone) ?? phone).slice(-8);
+
 /** Finds existing people for the lines of a file. */
 class Known {
   private readonly people = new Map<string, PersonJson>();
@@ -55,7 +58,7 @@ class Known {
   /** Keys of a person: the document or, without one, the name with code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
-    const named = [codigo && `código ${codigo}`, phone && (readPhone(phone) ?? phone), email]
+    const named = [codigo && `código ${codigo}`, phone && localNumber(phone), email]
       .filter(Boolean)
       .map((mark) => `${plainName(name)} ${mark}`);
     return cpfCnpj ? [cpfCnpj, ...named] : named;
@@ -140,7 +143,10 @@ function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {}
 /** Completes the first contact, unless the file names another person. */
 function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: ContactJson[] = []): ContactJson[] {
   const isOther = held?.name && brought?.name && plainName(held.name) !== plainName(brought.name);
-  return isOther ? [held, ...others] : [fillUp(held, brought), ...others];
+  if (isOther) return [held, ...others];
+  // Without its area code a number reaches nobody.
+  const isLonger = held?.phone && brought?.phone && brought.phone !== held.phone && brought.phone.endsWith(held.phone);
+  return [{ ...fillUp(held, brought), ...(isLonger && { phone: brought.phone }) }, ...others];
 }
 
 /** Completes a stored person with data of the file. */
