@@ -66,16 +66,27 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
   ]);
 });
 
-it("what leaves a sale once a part of it was paid counts as if all were cash: the rest may have been", async () => {
+it("what leaves a sale that is paid in part, or joined of two, counts as if all were cash: who has gone may have paid so", async () => {
   const gil = hire("Gil", "cashier");
   boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");
   const start = Date.now() + 80_000_000;
   for (let hour = 0; hour < 9; hour++) {
     vi.useFakeTimers({ toFake: ["Date"], now: start + hour * 3_600_000 });
     await sell(gil, {}, "pix");
-    const produtos = [{ produtoId: "grinder", quantidade: 2 }];
-    const { pedido } = await post<{ pedido: PedidoJson }>(gil, "/pedidos", { pedido: { tipo: "ped", produtos } });
     const payments = [{ formaPagamentoId: "pix", valorPago: 689 }];
+    const enter = async (quantidade: number): Promise<PedidoJson> => {
+      const produtos = [{ produtoId: "grinder", quantidade }];
+      return (await post<{ pedido: PedidoJson }>(gil, "/pedidos", { pedido: { tipo: "ped", produtos } })).pedido;
+    };
+    if (hour % 2) {
+      const ids = [await enter(1), await enter(1)].map(({ id }) => id!);
+      const { pedido } = await post<{ pedido: PedidoJson }>(gil, "/pedidos/mescla", { ids, tipo: "ped" });
+      vi.setSystemTime(Date.now() + 60_000);
+      await post(gil, `/pedidos/${pedido.id}/produtos/${pedido.produtos![0]!.id}`, {}, "DELETE");
+      await post(gil, `/pedidos/${pedido.id}/payments`, { payments });
+      continue;
+    }
+    const pedido = await enter(2);
     await post(gil, `/pedidos/${pedido.id}/payments`, { payments });
     vi.setSystemTime(Date.now() + 60_000);
     const product = { ...pedido.produtos![0], quantidade: 1 };

@@ -14,7 +14,7 @@ const cashiers = ["Ana", "Ivo"].map((name) => hire(name, "cashier"));
 /** Each week both take back twelve shirts of 120, for which customers take trousers and pay 60 more; Ivo does otherwise from the fourth on. */
 function told(
   start: number,
-  ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps goods",
+  ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps service" | "keeps goods",
 ): string[] {
   const lines: string[] = [];
   for (let week = 0; week < 6; week++) {
@@ -54,6 +54,19 @@ function told(
         const delivery = { address: { address: "Rua Curitiba" } };
         extra.add({ valorTotal: 60, valorFrete: isKept ? 0 : 15, delivery, pagamentos: [cash] });
       }
+    // He enters tables that pay in cash as if they had stood at the counter.
+    for (const who of cashiers)
+      for (let table = 0; table < 24; table++) {
+        const isKept = who === cashiers[1] && week > 2 && ivo === "keeps service" && table % 2;
+        const bill = {
+          valorSubtotal: 300,
+          valorTotal: 300,
+          ...(!isKept && { acrescimoValor: 30, consumptionControl: { number: 4 } }),
+        };
+        const tipoPagamento = table % 2 ? "DINHEIRO" : "PIX";
+        const payment = { id: "1", userId: who.user.id, situacao: "EFETIVADO", valorPago: 300 };
+        extra.add({ ...bill, pagamentos: [{ ...payment, tipoPagamento }] });
+      }
     // Of four pieces that customers try at home each they bring back two.
     for (const who of cashiers)
       for (let one = 0; one < 12; one++) {
@@ -67,7 +80,7 @@ function told(
   return lines.map((line) => line.replaceAll("\u00a0", " "));
 }
 
-it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings for nothing, or takes more out of sales", () => {
+it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, or takes more out of sales", () => {
   const start = Date.now();
   expect(told(start, "honest")).toEqual([]);
   expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
@@ -81,5 +94,8 @@ it("names who suddenly gets no differences for exchanges, gives back cash in pla
   ]);
   expect(told(start + 80 * WEEK, "keeps goods")).toEqual([
     "Itens tirados de vendas pagas em dinheiro, por semana: Ivo R$ 2.160,00 (antes, com tantas vendas, R$ 1.440,00)",
+  ]);
+  expect(told(start + 100 * WEEK, "keeps service")).toEqual([
+    "Taxas de serviço que faltam em vendas pagas em dinheiro, por semana: Ivo R$ 360,00 (antes, com tantas vendas, R$ 0,00)",
   ]);
 });

@@ -1,7 +1,7 @@
 /**
  * Who takes other trousers for a returned shirt pays the difference. A cashier who enters a shirt again keeps it, and one who enters that
- * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale, or
- * one piece more of those that she has tried at home.
+ * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale, that
+ * of a table entered as if its guests had stood at the counter, or one piece more of those that she has tried at home.
  * What such things cost or bring in cash is held against his own weeks before. Shops do it differently, and what changes at colleagues'
  * tills as well is the season's.
  */
@@ -40,6 +40,7 @@ const kinds = {
   paid: ["Diferenças de trocas recebidas em dinheiro", "devoluções"],
   refunded: ["Devoluções pagas em dinheiro", "devoluções"],
   fees: ["Taxas de entrega recebidas em dinheiro", "entregas"],
+  service: ["Taxas de serviço que faltam em vendas pagas em dinheiro", "vendas"],
   left: ["Itens tirados de vendas pagas em dinheiro", "vendas"],
 } as const;
 type Kind = keyof typeof kinds;
@@ -83,10 +84,18 @@ export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents
   return undefined;
 }
 
+/** What somebody's customers had in a week, and the service fees of it. */
+interface Served {
+  cents: Cents;
+  fee: Cents;
+}
+
 export class ExtraCash {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, left: {} };
+  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, service: {}, left: {} };
+  /** By who has received it. */
+  private readonly served = { cash: new Map<string, Served[]>(), card: new Map<string, Served[]>() };
 
   /** `nameOf` names those who are to be told of. */
   constructor(context: Context, nameOf: (id?: string) => string, from: string, until: string) {
@@ -120,6 +129,22 @@ export class ExtraCash {
     if (worth && cash) this.put("paid", byLetter[0]!.userId, 0, -Math.min(worth, cash));
     if (cash && sale.delivery?.address?.address) this.put("fees", inCash[0]!.userId, 1, -toCents(sale.valorFrete));
     if (cash && sale.tipo !== "os") this.addLeft(sale, inCash[0]!.userId);
+    if (payments.length && sale.tipo !== "os" && !sale.delivery?.address?.address) {
+      const [served, { userId = "" }] = [this.served[cash ? "cash" : "card"], inCash[0] ?? payments[0]!];
+      const fee = sale.consumptionControl?.number ? toCents(sale.acrescimoValor) : 0;
+      served.set(userId, [...(served.get(userId) ?? []), { cents: toCents(sale.valorSubtotal), fee }]);
+    }
+  }
+
+  /** Guests who pay by card pay the fee as often, and who works at the counter gets none from either. */
+  private addService(): void {
+    for (const [userId, byCard] of this.served.card) {
+      const whole = addCents(byCard.map(({ cents }) => cents));
+      const rate = whole ? addCents(byCard.map(({ fee }) => fee)) / whole : 0;
+      if (byCard.length >= FEWEST)
+        for (const { cents, fee } of this.served.cash.get(userId) ?? [])
+          this.put("service", userId, cents, Math.round(cents * rate) - fee);
+    }
   }
 
   /** Customers who try goods at home bring about half of them back, and one more may be said to have come. */
@@ -131,6 +156,7 @@ export class ExtraCash {
   }
 
   lines(note: Note): string[] {
+    this.addService();
     const { context, week } = this;
     const weeks = [...weeksBefore(context, note, KNOWN, week, MOST_WEEKS), week];
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;

@@ -38,6 +38,7 @@ const permission = "vendas.pedido.estorno";
 const members = [
   "id",
   "tipo",
+  "acrescimoValor",
   "alteracoes",
   "createdAt",
   "cancelamentoUsuarioNome",
@@ -249,10 +250,14 @@ function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: 
   );
 }
 
-/** Whether its lines were changed after a part of it was paid: the rest may have come in cash. */
-function hasChangedOncePaid({ alteracoes = [], pagamentos = [] }: PedidoJson): boolean {
-  const paid = pagamentos.filter(isEffective).map(({ createdAt = "" }) => createdAt);
-  return alteracoes.some(({ createdAt = "", tipo }) => tipo !== ENTERED && paid.some((at) => at < createdAt));
+/**
+ * Whether its lines were changed after a part of it was paid, or stood in a sale of its own: the rest, or what that one asked for, may have
+ * come in cash.
+ */
+function hasChangedOncePaid({ alteracoes = [], events = [], pagamentos = [] }: PedidoJson): boolean {
+  const joined = events.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
+  const since = [...pagamentos.filter(isEffective), ...joined].map(({ createdAt = "" }) => createdAt);
+  return alteracoes.some(({ createdAt = "", tipo }) => tipo !== ENTERED && since.some((at) => at < createdAt));
 }
 
 /** Who has gone to fetch another size is back by then. */
