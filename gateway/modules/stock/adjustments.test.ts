@@ -662,12 +662,16 @@ it("asks for what services of the next days have taken, also of a month that was
     await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments });
   }
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
-  await ask("/produto", { ajusteId, produto: { produtoId: "veneno", quantidade: 1950 } });
-  const { pedidos } = await shop.call<PedidosEmAbertoResponseJson>(ana, "POST", "/ajuste-estoque/pedidos-em-aberto", {
-    ajusteId,
-  });
-  expect(pedidos!.map(({ id }) => id).toSorted()).toEqual([visit, next].toSorted());
-  await ask("/pedidos", { ajusteId, pedidos: [visit, next] });
+  const held = async (quantidade: number) => {
+    await ask("/produto", { ajusteId, produto: { produtoId: "veneno", quantidade } });
+    const path = "/ajuste-estoque/pedidos-em-aberto";
+    const { pedidos } = await shop.call<PedidosEmAbertoResponseJson>(ana, "POST", path, { ajusteId });
+    return pedidos!.map(({ id }) => id).toSorted();
+  };
+  // The visit of the month that runs may have been made: only what is found too much tells that it was not.
+  expect(await held(100)).toEqual([visit, next].toSorted());
+  expect(await held(1900)).toEqual([visit, next, running].toSorted());
+  await ask("/pedidos", { ajusteId, pedidos: [visit, next, running] });
   await ask("/finaliza", { ajusteId });
   expect(stock("veneno")).toBe(1850);
 });

@@ -36,6 +36,11 @@ const isPromised = ({ previsaoEntrega, delivery }: PedidoJson) => Boolean(previs
 /** Somebody's goods that were not taken along from the till, where they get the note of consumers. */
 const isSentLater = ({ pessoa, nfceId }: PedidoJson) => Boolean(pessoa?.id && !nfceId);
 
+/** Whether it is a contract's month that runs, and for whose visit something was taken: it may be paid long before. */
+const isForVisit = ({ contract, servicos = [] }: PedidoJson) =>
+  (contract?.recurrenceDueDate ?? "") > new Date().toISOString() &&
+  servicos.some(({ composicao }) => composicao?.length);
+
 /** When the goods of a sale were handed over, unless it is a contract's cycle that was paid before it begins. */
 function leftOn(order: PedidoJson): string | undefined {
   const { contract: { previousDueDate, startDate = "" } = {}, dataHoraEntrega } = order;
@@ -48,7 +53,8 @@ function leftOn(order: PedidoJson): string | undefined {
  */
 function handedOver(context: Context): (order: PedidoJson) => string | undefined {
   const byTruck = usesTrucks(context);
-  const waits = (order: PedidoJson) => byTruck && !order.dataHoraEntrega && (isPromised(order) || isSentLater(order));
+  const waits = (order: PedidoJson) =>
+    !order.dataHoraEntrega && (isForVisit(order) || (byTruck && (isPromised(order) || isSentLater(order))));
   return (order) => (waits(order) ? undefined : leftOn(order));
 }
 
