@@ -234,9 +234,13 @@ const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, 
     })
     .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 
+/** Debts that repeat themselves are due at least so many days apart. */
+const WEEK = 7;
+
 /**
  * Finds what a line without a document has corrected: the open debt of the same person from an earlier edition of the file, due on the same day or of
- * the same amount. The file is a new edition if it lists other debts of that one again, and it no longer lists this debt.
+ * the same amount. The file is a new edition if it lists other debts of that one again, and it no longer lists this debt, though it begins early
+ * enough: next month's list of equal fees leaves out last month's.
  */
 function editions(context: Context, lines: readonly { record: ImportedTitle }[]) {
   const markOf = (name = "", { vencimento, valor }: ContasJson) =>
@@ -244,6 +248,8 @@ function editions(context: Context, lines: readonly { record: ImportedTitle }[])
   const listed = new Set(
     lines.map(({ record }) => markOf(record.pessoaNome, { ...record, valor: openAmount(record) ?? record.valor })),
   );
+  const days = lines.flatMap(({ record: { vencimento } }) => (vencimento ? dayOf(vencimento) : []));
+  const [first = ""] = days.toSorted();
   const isListedAgain = new Map<string, boolean>();
   const isEarlierEdition = (importadaEm: string) => {
     const known =
@@ -260,6 +266,7 @@ function editions(context: Context, lines: readonly { record: ImportedTitle }[])
     return candidates(context, title, [broughtDebt])
       .filter(({ situacao, numDocumento }) => situacao === "PENDENTE" && !numDocumento)
       .filter((other) => daysOff(other) < 1 || toCents(other.valor) === toCents(title.valor))
+      .filter((other) => daysOff(other) < WEEK || dayOf(other.vencimento!) >= first)
       .toSorted((a, b) => daysOff(a) - daysOff(b))
       .find((other) => !listed.has(markOf(pessoaNome, other)) && isEarlierEdition(other.importadaEm!));
   };

@@ -244,3 +244,13 @@ it("a list of debts that comes again with corrected lines corrects them, and bil
   expect(await bringList(["Rute;10/06/2027;150,00", "Hugo;21/04/2027;15,00"])).toMatchObject({ success: 2 });
   expect(owed().flat()).toHaveLength(5);
 });
+
+it("the next list of equal instalments leaves open what is due before it begins", async () => {
+  const bringList = (...rows: string[]) =>
+    bring([], { fileContent: ["Cliente;Vencimento;Valor", ...rows].join("\n"), tipo: "rec", updateIfExists: true });
+  const fee = (month: number) => `Aluna Sofia;10/0${month}/2027;480,00`;
+  await bringList(fee(4), fee(5));
+  await bringList(fee(5), fee(6));
+  const owed = titles(ana).list({ match: { pessoaNome: "Aluna Sofia" }, orderBy: [{ fieldName: "vencimento" }] });
+  expect(owed.map(({ vencimento }) => dayOf(vencimento!))).toEqual(["2027-04-10", "2027-05-10", "2027-06-10"]);
+});
