@@ -1251,6 +1251,21 @@ it("who pays for a sale that was cancelled meanwhile has credit, unless he has o
   expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa!.id } })?.saldo).toBe(147);
 });
 
+it("a cancelled sale explains one payment, and its credit goes back to nobody who had paid as much for herself", async () => {
+  const bank = makeBank();
+  const cancelled = sell(bank, "Jonas Quaresma", 121.3);
+  await shop.call(ana, "POST", `/pedidos/${cancelled}/cancel`, { reason: "Não pagou" });
+  await bank.says([7, 121.3, "PIX RECEBIDO JONAS QUARESMA"]);
+  expect(await launched(bank, 121.3, "SIM")).toBe("done");
+  await bank.says([6, 121.3, "PIX RECEBIDO JONAS QUARESMA"]);
+  expect(await launched(bank, 121.3)).not.toContain("cancelado");
+  expect(await launched(bank, 121.3, "NAO")).toBe("done");
+  sell(bank, "Marina Quaresma", 121.3);
+  await bank.says([5, 121.3, "PIX RECEBIDO MARINA QUARESMA"], [1, -121.3, "PIX ENVIADO MARINA QUARESMA"]);
+  expect(await launched(bank, 121.3, "SIM")).toBe("done");
+  expect(await launched(bank, -121.3)).toMatch(/^MESMO_DINHEIRO: R\$\s121,30 vieram de Marina Quaresma/);
+});
+
 it("who pays two months in one transfer, without the fine of the late one, pays each of them once", async () => {
   const bank = makeBank();
   const late = owe("rec", "Condomínio Edifício Lagoa Vista", 1980, {

@@ -318,9 +318,9 @@ export const isStanding = ({ reversedById, reversesId }: MovimentoCaixaJson): bo
 interface Reversal {
   /** As in a posting. */
   turnoId?: string;
-  /** Given for what never happened: then it has not been earned in its month either. */
+  /** Given for what never happened, which was not earned in its month either, and for what went back before somebody tells it here. */
   competence?: string;
-  /** Goes with it where the bank has given nothing back: the account holds what its statement says on each day. */
+  /** Goes with it where the bank's statement tells the day, or has given nothing back: the account holds what that says on each day. */
   createdAt?: string;
   /** Whether its sale was called off: then it is not entered again as another kind. */
   isCalledOff?: boolean;
@@ -366,7 +366,7 @@ export function reverseMovement(
     const counter = enter(context, posting, closing && { closing, earlier: [] });
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     const fee = findMovement(context, FEE, movement.sourceKey ?? "");
-    if (fee) reverseMovement(context, fee.id!, reason, { turnoId: "" });
+    if (fee) reverseMovement(context, fee.id!, reason, { turnoId: "", competence, createdAt });
     if (!isRefunded) reopenLines(context, movement);
     return counter;
   });

@@ -19,13 +19,13 @@ import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
 import { inOtherCurrency } from "./currencies.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
+import { ofEndedSale } from "./endedSale.ts";
 import { forgottenThen } from "./enteredLater.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import { ofNicknamed } from "./nicknamed.ts";
 import { inOthersInvoice } from "./othersInvoice.ts";
 import { paidAtOnce } from "./paidAtOnce.ts";
 import type { Said } from "./paying.ts";
-import { paidInVain } from "./paidInVain.ts";
 import { ofCards, typedAsCard } from "./payouts.ts";
 import { lessOtherWay } from "./setOff.ts";
 import { ofSister, withSister } from "./sisters.ts";
@@ -95,7 +95,7 @@ const incoming: Weighed = [
   [12, sentOtherwise],
   [26, ofNamedCards],
   [24, withOther],
-  [HARDLY - 1, paidInVain],
+  [HARDLY - 1, ofEndedSale],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
   [HARDLY + 5, ofBroughtDebts],

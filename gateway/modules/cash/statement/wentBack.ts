@@ -115,7 +115,7 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
 /** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
 function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
   // Who has paid twice gets back what he has too much: what he had bought stays paid.
-  if (letterPaidOut(context, line)) return [];
+  if (letterPaidOut(context, line)?.isHis) return [];
   const likely = { valor: -line.valor!, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] };
   // Whose goods came back owes nothing for them: what he gets now is for his return.
   const isReturned = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
@@ -152,12 +152,12 @@ const priceOf = (context: Context, { id = "" }: CartaCreditoJson): ContasJson | 
 /** Who has paid twice gets all of it back, though a fine of the first time was taken from it meanwhile. */
 const NEARLY_ALL = 0.9;
 
-/** Whether just this amount had come with which the letter was paid. */
-const cameAs = (context: Context, amount: number, price?: ContasJson): boolean =>
+/** The lines with whose money a letter was paid. */
+const linesOfPrice = (context: Context, price?: ContasJson): ExtratoLancamentoJson[] =>
   context
     .records(MovimentoCaixaSchema)
     .list({ match: { source: "TITULO", sourceId: price?.id ?? "" } })
-    .some((movement) => linesOf(context, movement).some(({ valor }) => valor === amount));
+    .flatMap((movement) => linesOf(context, movement));
 
 /** Whether the letter stands for returned goods, and just this amount was paid for their sale. */
 const isOfWholeSale = (context: Context, { origem, origemId = "" }: CartaCreditoJson, amount: number): boolean =>
@@ -170,8 +170,8 @@ const isOfWholeSale = (context: Context, { origem, origemId = "" }: CartaCredito
 function letterPaidOut(
   context: Context,
   line: ExtratoLancamentoJson,
-): { letter: CartaCreditoJson; price?: ContasJson } | undefined {
-  const { valor = 0 } = line;
+): { letter: CartaCreditoJson; price?: ContasJson; isHis: boolean } | undefined {
+  const { valor = 0, descricao = "" } = line;
   if (valor >= 0) return undefined;
   const all = context.records(CartaCreditoSchema);
   const exact = all.list({ match: { situacao: "ABERTA", saldo: -valor } });
@@ -179,12 +179,18 @@ function letterPaidOut(
   const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
   const returned = all
     .list({ match: { situacao: "ABERTA", origem: "DEVOLUCAO" } })
-    .filter((letter) => letter.saldo! < -valor && isOfWholeSale(context, letter, -valor));
+    .filter(({ saldo = 0, pessoa }) => saldo < -valor && isNamedIn(descricao, pessoa?.nome))
+    .filter((letter) => isOfWholeSale(context, letter, -valor));
   const letters = [...exact, ...found.filter(isNearly), ...returned];
   for (const letter of ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
     const price = priceOf(context, letter);
-    if (letter.saldo !== -valor && !returned.includes(letter) && !cameAs(context, -valor, price)) continue;
-    if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
+    const came = linesOfPrice(context, price);
+    if (letter.saldo !== -valor && !returned.includes(letter) && !came.some((one) => one.valor === -valor)) continue;
+    // That of a relative may only have the same balance.
+    const isHis =
+      ofSender(context, line, [letter], ({ pessoa }) => pessoa?.nome).length > 0 ||
+      came.some((one) => isSameSenderIn(one.descricao ?? "", descricao));
+    if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price, isHis };
   }
   return undefined;
 }
@@ -309,16 +315,20 @@ function allLetters(asked: Asked): SameMoney | undefined {
   };
 }
 
+/** Rather than a relative's credit, somebody gets back what he has paid himself. */
+const RELATIVES = 9;
+
 /** The balance of a letter, or of several, that goes back to its holder. */
 export const ofLetter: Recogniser = (asked) => {
   const { context, line } = asked;
   const credit = letterPaidOut(context, line);
   if (!credit) return allLetters(asked);
-  const { letter, price } = credit;
+  const { letter, price, isHis } = credit;
   const { id, numero, pessoa } = letter;
   const saldo = toCents(letter.saldo);
   const more = asked.paid - saldo;
   return {
+    ...(!isHis && { doubt: RELATIVES }),
     question:
       `${asked.money(saldo)} são o saldo da carta de crédito nº ${numero}, de ${pessoa!.nome}, que deixa de valer.` +
       (more ? ` Os outros ${asked.money(more)} também voltam ao cliente.` : ""),

@@ -5,11 +5,12 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
 import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
 import { isDocumentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../../src/modules/orders/shared/header.ts";
 import { termsOf } from "../../../../src/modules/orders/shared/limits.ts";
 import { PartGone, withParts } from "../../../../src/modules/orders/shared/parts.ts";
-import { isStanding } from "../../../../src/modules/orders/shared/totals.ts";
+import { sellersDiscount } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
@@ -237,15 +238,9 @@ export function continuedDocument(
   return created;
 }
 
-/** The discount without the parts that belong to payments. */
-export function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): number {
-  // For authorizations, the agreement's part is set when they are closed.
-  if (tipo === "TIPO_AUTHORIZATION") return 0;
-  const withPayments = pagamentos
-    .filter(isStanding)
-    .reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0);
-  return Math.max(0, Number(descontoValor ?? 0) - withPayments);
-}
+/** The discount that a copy takes along. For authorizations, the agreement's part is set when they are closed. */
+export const ownDiscount = (order: PedidoJson): number =>
+  order.tipo === "TIPO_AUTHORIZATION" ? 0 : fromCents(sellersDiscount(order));
 
 /** Members that belong to a single document: its source, its appointment, and the device that wrote it. */
 export const ofOneDocument = [

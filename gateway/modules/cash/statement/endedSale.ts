@@ -1,8 +1,10 @@
 /** What a customer pays for a sale that was cancelled or deleted meanwhile: he waits for his goods, and nobody would know if it were new income. */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { FOUND } from "../../titles/shared/soldLetters.ts";
 import { onDay, type Recogniser } from "./asked.ts";
 import { letterFor } from "./paying.ts";
 import { maybeIn, ofSender } from "./people.ts";
@@ -14,7 +16,7 @@ const askedFor = ({ valorTotal, pagamentos = [] }: PedidoJson): number[] => [
   ...pagamentos.flatMap(({ parcelas = [] }) => parcelas.map(({ valor }) => valor ?? 0)),
 ];
 
-export const paidInVain: Recogniser = (asked) => {
+export const ofEndedSale: Recogniser = (asked) => {
   const { context, line, told, sender, paid } = asked;
   const names = maybeIn(context, sender);
   // Whoever has ordered the same anew pays for that.
@@ -38,11 +40,15 @@ export const paidInVain: Recogniser = (asked) => {
   if (!sale) return undefined;
   const { order, how, at } = sale;
   const { id, nome } = order.pessoa!;
+  const obs = `Pago por ${documentLabel(order)}, ${how}${documentType(order.tipo).artigo} antes`;
+  const letters = context.records(CartaCreditoSchema).list({ match: { "pessoa.id": id!, origem: FOUND, obs } });
+  // What comes once more is for something else.
+  if (letters.some(({ situacao }) => situacao !== "CANCELADA")) return undefined;
   return {
     question:
       `${asked.money()} são o valor de ${documentLabel(order)}, de ${nome}, ${how}${documentType(order.tipo).artigo} em` +
       ` ${onDay(at)}, e ficam como crédito do cliente.`,
     about: [order.id],
-    agree: () => asked.match({ contaId: letterFor(context, id!, line.valor!, "Pago depois do cancelamento") }),
+    agree: () => asked.match({ contaId: letterFor(context, id!, line.valor!, obs) }),
   };
 };
