@@ -1240,7 +1240,7 @@ it("who pays for a sale that was cancelled meanwhile has credit, unless he has o
   const sale = sell(bank, "Odila Serpa", 147);
   await shop.call(ana, "POST", `/pedidos/${sale}/cancel`, { reason: "Não pagou" });
   await bank.says([0, 147, "PIX RECEBIDO ODILA SERPA"]);
-  expect(await launched(bank, 147)).toMatch(/147,00 são o valor de Pedido.*Odila Serpa, cancelado.*ficam como crédito/);
+  expect(await launched(bank, 147)).toMatch(/147,00 são o valor do Pedido.*Odila Serpa, cancelado.*ficam como crédito/);
   const { pessoa, servicos } = orders(ana).get(sale);
   const { id } = createOrder(ana, { tipo: "ped", pessoa, servicos });
   expect(await launched(bank, 147)).toMatch(/^MESMO_DINHEIRO: R\$\s147,00 faltam em [^.]*\.$/);

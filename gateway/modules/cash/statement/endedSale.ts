@@ -1,6 +1,7 @@
 /** What a customer pays for a sale that was cancelled or deleted meanwhile: he waits for his goods, and nobody would know if it were new income. */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -21,7 +22,8 @@ export const ofEndedSale: Recogniser = (asked) => {
   const names = maybeIn(context, sender);
   // Whoever has ordered the same anew pays for that.
   if (!names.length || asked.invoices.some(({ owed }) => owed === paid)) return undefined;
-  const theirs = { "pessoa.nome": names };
+  const people = context.records(PersonSchema).list({ match: { name: names } });
+  const theirs = { "pessoa.id": people.map((person) => person.id!) };
   const ended = [
     ...orders(context)
       .list({ match: { ...theirs, situacao: "CANCELADO" } })
@@ -31,7 +33,6 @@ export const ofEndedSale: Recogniser = (asked) => {
       .map(({ data, deletedAt }) => ({ order: data, how: "excluíd", at: deletedAt })),
   ].filter(
     ({ order, at }) =>
-      order.pessoa?.id &&
       !documentType(order.tipo).isOffer &&
       Math.abs(dayNumber(line.data) - dayNumber(at)) <= AGAIN_DAYS &&
       askedFor(order).some((valor) => toCents(valor) === paid),
@@ -40,14 +41,13 @@ export const ofEndedSale: Recogniser = (asked) => {
   if (!sale) return undefined;
   const { order, how, at } = sale;
   const { id, nome } = order.pessoa!;
-  const obs = `Pago por ${documentLabel(order)}, ${how}${documentType(order.tipo).artigo} antes`;
+  const { artigo } = documentType(order.tipo);
+  const obs = `Pago pel${artigo} ${documentLabel(order)}, ${how}${artigo} antes`;
   const letters = context.records(CartaCreditoSchema).list({ match: { "pessoa.id": id!, origem: FOUND, obs } });
   // What comes once more is for something else.
   if (letters.some(({ situacao }) => situacao !== "CANCELADA")) return undefined;
   return {
-    question:
-      `${asked.money()} são o valor de ${documentLabel(order)}, de ${nome}, ${how}${documentType(order.tipo).artigo} em` +
-      ` ${onDay(at)}, e ficam como crédito do cliente.`,
+    question: `${asked.money()} são o valor d${artigo} ${documentLabel(order)}, de ${nome}, ${how}${artigo} em ${onDay(at)}, e ficam como crédito do cliente.`,
     about: [order.id],
     agree: () => asked.match({ contaId: letterFor(context, id!, line.valor!, obs) }),
   };
