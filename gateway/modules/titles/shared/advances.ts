@@ -280,6 +280,14 @@ function isWageBeside(context: Context, { valor, createdAt = "" }: MovimentoCaix
     .some((one) => isStanding(one) && isSentTo(one, title) && !isTakenOff(one));
 }
 
+/** Whether it stands with the commissions, or is called one. */
+const isCommission = ({ planoContaId, descricao = "" }: MovimentoCaixaJson, title: ContasJson): boolean =>
+  Boolean(planoContaId && planoContaId === title.planoContaId) || /\bcomiss/.test(fold(descricao));
+
+/** Each sale has a small commission of its own, and the seller gets one sum for all of them, which somebody enters as what it is. */
+export const isForCommissions = (one: MovimentoCaixaJson, title: ContasJson): boolean =>
+  title.origem === "COMISSAO" && isFor(one, title) && isCommission(one, title);
+
 /**
  * What a salesman or technician got by bank in advance of his commissions, where nobody has said so. What stands with the commissions was for them;
  * of the rest as much as of a wage, held against all that he has earned of late: each sale has a small commission of its own.
@@ -293,13 +301,15 @@ export function sentForCommissions(context: Context, title: ContasJson, at: stri
   const worth = addCents(earned.map(({ valor }) => toCents(valor)));
   const isFitting = (one: MovimentoCaixaJson) => {
     const amount = -toCents(one.valor);
-    const isForThem = planoContaId && one.planoContaId === planoContaId;
-    return isForThem ? amount <= worth : amount * 10 >= worth && amount * 2 <= worth;
+    return isCommission(one, title) ? amount <= worth : amount * 10 >= worth && amount * 2 <= worth;
   };
   return context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { source: "EXTRATO", planoContaId: ["", usualPlaces(context, false).planoContaId ?? "", planoContaId] },
+      match: {
+        source: ["EXTRATO", "MANUAL"],
+        planoContaId: ["", usualPlaces(context, false).planoContaId ?? "", planoContaId],
+      },
       conditions: [...around([at], ADVANCE_DAYS, 1), { fieldName: "valor", operator: "LT", value: "0" }],
     })
     .filter(
@@ -307,7 +317,9 @@ export function sentForCommissions(context: Context, title: ContasJson, at: stri
         isStanding(one) &&
         !isForeign(one.tipoMoeda) &&
         !isCalledAdvance(one, title) &&
-        isSentTo(one, title) &&
+        (one.source === "EXTRATO"
+          ? isSentTo(one, title)
+          : one.tipoPagamento !== "DINHEIRO" && isForCommissions(one, title)) &&
         isFitting(one) &&
         !isWageBeside(context, one, title),
     )

@@ -309,6 +309,27 @@ it("takes off a technician's commissions what he was sent before them, or beyond
   ]);
 });
 
+it.each(["DINHEIRO", "PIX"])("one sum in %s may have been for all of a seller's commissions", async (tipoPagamento) => {
+  const shop = makeShop(`shares-${tipoPagamento}`);
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Bia Franco" });
+  const ids = [13.6, 19.2, 7.2].map((valor) => {
+    const commission = { key: "1", descricao: "Comissão de produtos", valor, pessoaId, pessoaNome: "Bia Franco" };
+    return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [commission])[0]!.id!;
+  });
+  const spent = { operacao: "d", tipoPagamento, descricao: "Bia comissões de setembro" };
+  await call(ana, "POST", "/movimento-caixa", { movimentoCaixa: { ...spent, caixa: shop.safe, valor: 40 } });
+  const pay = (withdrawnBefore?: boolean) =>
+    outcome(
+      call(ana, "POST", "/contas/faturamento-conjunto", {
+        ...{ ids, tipo: "pag", formaPagamentoId, caixaId: shop.safe, withdrawnBefore },
+      }),
+    );
+  expect(await pay()).toMatch(/Bia Franco já recebeu R\$\s40,00 .* sem pagar mais nada/);
+  expect([await pay(true), shop.inSafe()]).toEqual(["done", -40]);
+});
+
 it("takes what was sent in December for no advance, unless as much was sent in November: it may be the 13th salary", async () => {
   const shop = makeShop("xmas");
   const { ana } = shop.people;

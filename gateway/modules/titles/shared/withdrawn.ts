@@ -25,6 +25,7 @@ import {
   givenBefore,
   isCalledAdvance,
   isFor,
+  isForCommissions,
   paidWithHolidays,
   sentForCommissions,
   sentUnexplained,
@@ -203,8 +204,11 @@ type Off = Advance & { off: Cents };
 const cashFor = (
   context: Context,
   title: ContasJson,
-  advances: readonly MovimentoCaixaJson[] = cashGone(context, 1, calledAdvance),
-): MovimentoCaixaJson[] => withdrawalsFor(context, title, 1, advances).filter((one) => comesOff(asAdvance(one), title));
+  gone: readonly MovimentoCaixaJson[] = cashGone(context, 1, title.origem === "COMISSAO" ? {} : calledAdvance),
+): MovimentoCaixaJson[] =>
+  withdrawalsFor(context, title, 1, gone).filter(
+    (one) => comesOff(asAdvance(one), title) || isForCommissions(one, title),
+  );
 
 /** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
 function advanceOff(
@@ -216,7 +220,7 @@ function advanceOff(
   const isKnown =
     title.tipo !== "pag" || !title.pessoaId || isForeign(title.tipoMoeda) || isCalledAdvance(title, title);
   if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
-  const cash = cashFor(context, title, lately.advances);
+  const cash = cashFor(context, title, title.origem === "COMISSAO" ? lately.cash : lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
   const sent = title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : sentUnexplained(context, title);
   const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent ?? [])];
