@@ -94,8 +94,8 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   const make = (): ClonePedidoResponseJson => {
     const own = clone?.(context, order, useCurrentPrices);
     if (own) return { pedido: own };
-    const copy = newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
-    const pedido = withoutLostPresents(context, order, copy);
+    const sent = copyOf(context, order, asListed);
+    const pedido = withoutLostPresents(context, sent, newDocument(context, sent, undefined, { typed: false }));
     return { pedido, gifts: givenOnce(context, order, pedido) };
   };
   // The sale may go on with the copy, and the first one stay open for ever: it is no less a colleague's.

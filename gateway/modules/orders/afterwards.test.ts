@@ -145,6 +145,21 @@ it("what was for once is named in the copy, and what a customer gets each time i
   expect([usual.valorTotal, usual.produtos!.map(({ quantidade }) => quantidade)]).toEqual([50, [5]]);
 });
 
+it("a copy keeps what was bought beside a present, also where something lent is still with the customer", async () => {
+  const [mug, bottle] = [newProduct(1000), newProduct(1000)];
+  const itens = [{ itemId: mug, descontoPercentual: 100 }];
+  const rule = { nome: "Brinde", tipo: "TIPO_DESCONTO_AUTOMATICO", situacao: "SITUACAO_DESCONTO_ATIVO", itens };
+  await ask("POST", "/descontos", { desconto: rule });
+  const produtos = [
+    { produtoId: bottle, quantidade: 1, comodato: true },
+    { produtoId: mug, quantidade: 1 },
+  ];
+  const pessoa = ana.records(PersonSchema).create({ name: "Dora Lima" });
+  const { id } = await make({ pessoa, produtos: [...produtos, { produtoId: pote, quantidade: 2 }] });
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${id}/clone`);
+  expect(pedido.produtos?.map(({ produtoId }) => produtoId)).toEqual([mug, pote]);
+});
+
 it("a copy asks about no discount that its customer gets on whatever he buys", async () => {
   const customer = ana.records(PersonSchema).create({ name: "Pedreiro João" });
   const buy = async (produtoId: string, quantidade: number, descontoValor: number) => {

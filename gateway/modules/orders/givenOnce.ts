@@ -59,15 +59,13 @@ export function givenOnce(context: Context, original: PedidoJson, copy: PedidoJs
   return extras.filter((extra) => !isUsual(extra)).map(({ at }) => at);
 }
 
-/** Leaves out of a copy what an offer gave away with the copied sale, and no longer does: nobody has asked to buy it. */
-export function withoutLostPresents(context: Context, original: PedidoJson, copy: PedidoJson): PedidoJson {
-  const presents = original.produtos?.map(
-    ({ descontoRegras, valorTotal }) => toCents(descontoRegras) > 0 && !toCents(valorTotal),
-  );
-  const isLost = ({ valorTotal }: PedidoProdutoJson, index: number) =>
-    Boolean(presents?.[index] && toCents(valorTotal));
+/** Leaves out of a copy what an offer gave away with the copied sale, and no longer does: nobody has asked to buy it. `sent`: as it was copied. */
+export function withoutLostPresents(context: Context, sent: PedidoJson, copy: PedidoJson): PedidoJson {
+  const isPresent = ({ descontoRegras, valorTotal }: PedidoProdutoJson) =>
+    toCents(descontoRegras) > 0 && !toCents(valorTotal);
+  const presents = new Set(sent.produtos?.filter(isPresent).map(({ id }) => id));
+  const isLost = ({ id, valorTotal }: PedidoProdutoJson) => presents.has(id) && toCents(valorTotal) > 0;
   if (!copy.produtos?.some(isLost) || copy.produtos.every(isLost)) return copy;
-  const lost = new Set(copy.produtos.filter(isLost).map(({ id }) => id));
-  const kept = (order: PedidoJson) => numbered((order.produtos ?? []).filter(({ id }) => !lost.has(id)));
+  const kept = (order: PedidoJson) => numbered((order.produtos ?? []).filter((line) => !isLost(line)));
   return changeSale(context, copy.id!, (order) => ({ ...order, produtos: kept(order) }), undefined, null);
 }
