@@ -200,6 +200,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     (one) =>
       one.id !== title.id &&
       one.planoContaId === title.planoContaId &&
+      (one.origem === "COMISSAO") === (title.origem === "COMISSAO") &&
       besideWage(one.descricao) === besideWage(title.descricao) &&
       !isCalledAdvance(one, title) &&
       !one.pagamentos?.some(isOff),

@@ -330,6 +330,32 @@ it.each(["DINHEIRO", "PIX"])("one sum in %s may have been for all of a seller's 
   expect([await pay(true), shop.inSafe()]).toEqual(["done", -40]);
 });
 
+it("commissions that are paid with the wage, or after it, cost less what was sent for them before", async () => {
+  const shop = makeShop("both");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const createdAt = new Date(Date.now() - 10 * 86_400_000).toISOString();
+  for (const isAtOnce of [true, false]) {
+    const pessoaNome = isAtOnce ? "Rui Matos" : "Caio Brito";
+    const his = { pessoaNome, pessoaId: ana.records(PersonSchema).create({ name: pessoaNome }).id };
+    const [wage, commission] = [
+      ["ENTRADA", "Salário", 1500] as const,
+      ["COMISSAO", "Comissão de vendas", 600] as const,
+    ].map(([origem, descricao, valor]) => {
+      const bill = { key: "1", descricao, valor, ...his };
+      return makeTitles(ana, { tipo: "pag", origem, origemId: newId() }, [bill])[0]!.id!;
+    });
+    const sent = { account: shop.safe, amount: -200_00, source: "MANUAL", tipoPagamento: "PIX", createdAt } as const;
+    postMovement(ana, { ...sent, ...his, sourceId: newId(), key: newId(), descricao: "Comissão" });
+    const before = shop.inSafe();
+    for (const ids of isAtOnce ? [[wage, commission]] : [[wage], [commission]]) {
+      const bills = { ids, tipo: "pag", formaPagamentoId, caixaId: shop.safe, withdrawnBefore: true };
+      await call(ana, "POST", "/contas/faturamento-conjunto", bills);
+    }
+    expect(shop.inSafe() - before).toBe(-1900);
+  }
+});
+
 it("takes what was sent in December for no advance, unless as much was sent in November: it may be the 13th salary", async () => {
   const shop = makeShop("xmas");
   const { ana } = shop.people;
