@@ -35,10 +35,12 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
     try {
       return read(password);
     } catch (error) {
-      if (!/decrypt/i.test((error as Error).message)) throw error;
+      const otherwise = util.encodeUtf8(password);
+      // With the wrong encoding, one file in some hundred seems to be decrypted, and fails only when its content is read.
+      if (otherwise === password || /mac could not be verified/i.test((error as Error).message)) throw error;
       // Skip the integrity check: the password is correct, but was encoded in UTF-8, which differs for accents.
       (content.value as forge.asn1.Asn1[]).length = 2;
-      return read(util.encodeUtf8(password));
+      return read(otherwise);
     }
   } catch (error) {
     const isWrongPassword = /password|mac could not be verified|decrypt/i.test((error as Error).message);
