@@ -5,7 +5,7 @@ import { asPercent, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
-import { withoutShare } from "./shared/discounts.ts";
+import { isPresent, withoutShare } from "./shared/discounts.ts";
 import { ownDiscount } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { orders } from "./shared/orders.ts";
@@ -61,8 +61,6 @@ export function givenOnce(context: Context, original: PedidoJson, copy: PedidoJs
 
 /** Leaves out of a copy what an offer gave away with the copied sale, and no longer does: nobody has asked to buy it. `sent`: as it was copied. */
 export function withoutLostPresents(context: Context, sent: PedidoJson, copy: PedidoJson): PedidoJson {
-  const isPresent = ({ descontoRegras, valorTotal }: PedidoProdutoJson) =>
-    toCents(descontoRegras) > 0 && !toCents(valorTotal);
   const presents = new Set(sent.produtos?.filter(isPresent).map(({ id }) => id));
   const isLost = ({ id, valorTotal }: PedidoProdutoJson) => presents.has(id) && toCents(valorTotal) > 0;
   if (!copy.produtos?.some(isLost) || copy.produtos.every(isLost)) return copy;

@@ -41,6 +41,7 @@ import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
 import { checkoutAddress, checkoutPage } from "../store/shared/checkoutPage.ts";
 import { creditBeside } from "../titles/shared/creditLetters.ts";
+import { capital } from "../titles/shared/titles.ts";
 import { documentToken } from "./links.ts";
 import { tellSeller } from "./seller.ts";
 import { versionOf } from "./shared/offered.ts";
@@ -115,7 +116,7 @@ function tellUntold(context: Context, { order, channel }: Parcel, problem: strin
   // Who has never connected WhatsApp reads where he sets up the notice that it does not go out.
   if (channel !== "CHANNEL_EMAIL" && !accounts.some((one) => one.channel?.startsWith("CHANNEL_WHATSAPP"))) return;
   const title = `${documentLabel(order)}: o aviso${order.pessoa?.nome ? ` para ${order.pessoa.nome}` : ""} não saiu`;
-  const body = problem.charAt(0).toUpperCase() + problem.slice(1);
+  const body = capital(problem);
   const tellOf = () => ({ title: "Avisos automáticos a clientes não saíram", body });
   tellSeller(context, order, { event: untold, title, body, together: { count: 1, tellOf, actionUrl: "/pedidos" } });
 }

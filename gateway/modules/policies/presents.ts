@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addCents, sum, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
+import { isPresent } from "../orders/shared/discounts.ts";
 import { finishedReturnsOf, returnedValues } from "./shared/returns.ts";
 
 /** Tells before the money goes back that the customer would keep a present which came with these goods alone. */
@@ -17,10 +18,7 @@ export function keptPresents(context: Context, order: PedidoJson, record: Devolu
         items.map((item) => (item.vendaItemId === lineId ? item.quantidade : 0)),
       ),
     );
-  const kept = produtos.filter(
-    ({ id, descontoRegras, valorTotal, quantidade }) =>
-      toCents(descontoRegras) > 0 && !toCents(valorTotal) && broughtBack(id) < Number(quantidade),
-  );
+  const kept = produtos.filter((line) => isPresent(line) && broughtBack(line.id) < Number(line.quantidade));
   if (!kept.length) return [];
   const ids = [...(descontoAplicado.regras ?? []), descontoAplicado.id, cupomAplicado.cupomId].filter(
     (id) => id !== undefined,

@@ -24,6 +24,10 @@ export function withoutShare<L extends Line>(line: L): L {
   return { ...rest, descontoValor: fromCents(Math.max(0, toCents(line.descontoValor) - share)) } as L;
 }
 
+/** Whether an offer has given the line away, such as what comes free with purchases of a certain amount. */
+export const isPresent = ({ descontoRegras, valorTotal }: PedidoProdutoJson): boolean =>
+  toCents(descontoRegras) > 0 && !toCents(valorTotal);
+
 export function withoutShares(order: PedidoJson): PedidoJson {
   const hasShares = [...(order.produtos ?? []), ...(order.servicos ?? [])].some(({ descontoRegras }) => descontoRegras);
   return hasShares
