@@ -127,13 +127,18 @@ export function holds(rule: DescontoJson, sale: Sale): boolean {
   return !canais.length || canais.includes(sale.channel);
 }
 
-const namesItem = ({ itemId }: DescontoItemJson, piece: Piece) => Boolean(itemId) && piece.itemIds.includes(itemId!);
-
-function matches(entry: DescontoItemJson, piece: Piece): boolean {
-  if (entry.itemId) return namesItem(entry, piece);
-  if (entry.tipoItem === "TIPO_ITEM_SERVICO" && !piece.service) return false;
-  if (entry.tipoItem === "TIPO_ITEM_PRODUTO" && piece.service) return false;
-  return Boolean(entry.categoriaId) && piece.categoryIds.includes(entry.categoriaId!);
+/** Finds a line's entries in a rule, those for the item itself first: a rule may have hundreds of them, and a sale hundreds of lines. */
+function finder(entries: readonly DescontoItemJson[]): (piece: Piece) => Set<DescontoItemJson> {
+  const byItem = Map.groupBy(entries, ({ itemId }) => itemId || undefined);
+  const byCategory = Map.groupBy(byItem.get(undefined) ?? [], ({ categoriaId }) => categoriaId);
+  return ({ itemIds, categoryIds, service }) => {
+    const other = service ? "TIPO_ITEM_PRODUTO" : "TIPO_ITEM_SERVICO";
+    const ofCategories = categoryIds.flatMap((id) => byCategory.get(id) ?? []);
+    return new Set([
+      ...itemIds.flatMap((id) => byItem.get(id) ?? []),
+      ...ofCategories.filter(({ tipoItem }) => tipoItem !== other),
+    ]);
+  };
 }
 
 const isForTable = ({ tabelasPreco = [] }: DescontoJson, { table }: Piece): boolean =>
@@ -142,7 +147,7 @@ const isForTable = ({ tabelasPreco = [] }: DescontoJson, { table }: Piece): bool
 /** Whether the rule has terms for the item, at whatever time. */
 export function concerns(rule: DescontoJson, piece: Piece): boolean {
   const { itens = [], todosOsItens } = rule;
-  const named = itens.filter((entry) => matches(entry, piece));
+  const named = [...finder(itens)(piece)];
   return isForTable(rule, piece) && !named.some(({ excecao }) => excecao) && Boolean(todosOsItens || named.length);
 }
 
@@ -178,29 +183,23 @@ interface Reduced {
 /** The lines that a rule reduces. Entries for an item win over those for its category, and those for larger quantities over smaller ones. */
 function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] {
   const { itens = [], todosOsItens, cumulativo } = rule;
-  const exceptions = itens.filter(({ excecao }) => excecao);
-  const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
+  const find = finder(itens);
   const isTimely = timesOf(rule);
-  const allowed = pieces.filter(
-    (piece) =>
-      piece.gross > 0 &&
-      (cumulativo || !piece.own) &&
-      isForTable(rule, piece) &&
-      (!piece.at || isTimely(piece.at)) &&
-      !exceptions.some((entry) => matches(entry, piece)),
-  );
-  if (todosOsItens) return allowed.map((piece) => ({ piece }));
-  const reached = entries.filter((entry) => {
-    const least = Number(entry.quantidadeMaiorQue ?? 0);
-    return least <= 0 || allowed.reduce((sum, piece) => sum + (matches(entry, piece) ? piece.quantity : 0), 0) >= least;
+  const allowed = pieces.flatMap((piece) => {
+    if (piece.gross <= 0 || (!cumulativo && piece.own) || !isForTable(rule, piece)) return [];
+    if (piece.at && !isTimely(piece.at)) return [];
+    const entries = [...find(piece)];
+    return entries.some(({ excecao }) => excecao) ? [] : [{ piece, entries }];
   });
-  const ranked = reached.toSorted(
-    (a, b) =>
-      Number(Boolean(b.itemId)) - Number(Boolean(a.itemId)) ||
-      Number(b.quantidadeMaiorQue ?? 0) - Number(a.quantidadeMaiorQue ?? 0),
-  );
-  return allowed.flatMap((piece) => {
-    const entry = ranked.find((candidate) => matches(candidate, piece));
+  if (todosOsItens) return allowed.map(({ piece }) => ({ piece }));
+  const quantities = new Map<DescontoItemJson, number>();
+  for (const { piece, entries } of allowed)
+    for (const entry of entries) quantities.set(entry, (quantities.get(entry) ?? 0) + piece.quantity);
+  const least = ({ quantidadeMaiorQue }: DescontoItemJson) => Number(quantidadeMaiorQue ?? 0);
+  const byRank = (a: DescontoItemJson, b: DescontoItemJson) =>
+    Number(Boolean(b.itemId)) - Number(Boolean(a.itemId)) || least(b) - least(a) || itens.indexOf(a) - itens.indexOf(b);
+  return allowed.flatMap(({ piece, entries }) => {
+    const [entry] = entries.filter((each) => least(each) <= 0 || quantities.get(each)! >= least(each)).sort(byRank);
     if (!entry) return [];
     const own = piece.parts ? { ...piece, gross: piece.gross - piece.parts } : piece;
     return [{ piece: own, entry: hasOwnTerms(entry) ? entry : undefined }];
