@@ -9,11 +9,13 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { isPastValidity } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -324,7 +326,7 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   const isDue = sentAt && addDays(dayOf(sentAt), interval) <= today();
   const isOwnPhone = channel !== "CHANNEL_EMAIL" && (!integrationId || integrationId === LOCAL);
   // Skip links that were sent by the user's own WhatsApp.
-  if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
+  if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone || lapsedQuote(context, envelope)) return;
   // Do not remind an address that the signer no longer has: somebody else could sign in his name.
   const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
   const [email, phone] = (["email", "phone"] as const).map((member) =>
@@ -458,6 +460,12 @@ function tellSigned(context: Context, envelope: EnvelopeJson, signer: SignerJson
   }));
 }
 
+/** The quote that waits for a signature, once its validity is over: its prices no longer hold. */
+function lapsedQuote(context: Context, { module, recordId = "" }: EnvelopeJson): PedidoJson | undefined {
+  const quote = module === "ORIGIN_MODULE_QUOTE" ? orders(context).find(recordId) : undefined;
+  return quote?.situacao === "PENDENTE" && isPastValidity(quote) ? quote : undefined;
+}
+
 rule(method.sign, async (request, visitor) => {
   const {
     token,
@@ -472,6 +480,8 @@ rule(method.sign, async (request, visitor) => {
   // Signed already: a double click, or a retry after a lost answer.
   if (signer.signedAt) return { envelopeStatus: envelope.status };
   if (!isOpen(envelope)) throw invalid("O prazo para assinar terminou. Peça um novo envio.");
+  const lapsed = signer.role === "SIGNER_ROLE_WITNESS" ? undefined : lapsedQuote(context, envelope);
+  if (lapsed) throw invalid(`Este orçamento venceu em ${dayText(dayOf(lapsed.validade!))}. Peça mais prazo à empresa.`);
   if (!termAccepted) throw invalid("Aceite o termo para assinar.", "termAccepted");
   if (termTextHash !== digest(termOf(context)))
     throw invalid("O termo mudou. Abra o link de novo e leia-o antes de assinar.", "termTextHash");

@@ -5,6 +5,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { round, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { sellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
@@ -13,9 +14,10 @@ import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 import { resolve, valuesFor } from "./texts.ts";
 
-/** The terms that a customer signs, without the payment. */
-const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, contract }: PedidoJson): string =>
-  JSON.stringify([
+/** The terms that a customer signs, without the payment and what its method takes off. */
+const agreed = (order: PedidoJson): string => {
+  const { produtos = [], servicos = [], valorFrete, acrescimoValor, contract } = order;
+  return JSON.stringify([
     contract && [contract.type ?? "", contract.recurrenceType ?? "", contract.recurrenceIncrement || 1],
     [...produtos, ...servicos].map((line) => [
       line.id,
@@ -26,7 +28,9 @@ const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, cont
     ]),
     toCents(valorFrete),
     toCents(acrescimoValor),
+    sellersDiscount(order),
   ]);
+};
 
 const ends: Record<string, string> = {
   CANCELADO: "O documento foi cancelado",
@@ -52,7 +56,11 @@ const reportsOf = (context: Context, pedidoId: string): string[] =>
     .list({ match: { pedidoId } })
     .map(({ id }) => id!);
 
-const amountsOf = ({ valorTotal, contract }: PedidoJson) => [valorTotal, contract?.fullPeriodTotal].map(toCents).join();
+/** What texts say of amounts, also of a contract that goes on otherwise than its paid cycle says. */
+const amountsOf = ({ valorTotal, contract: { fullPeriodTotal, servicesChange = {} } = {} }: PedidoJson): string => {
+  const { newTotal, recurrenceType = "", recurrenceIncrement = 0 } = servicesChange;
+  return [...[valorTotal, fullPeriodTotal, newTotal].map(toCents), recurrenceType, recurrenceIncrement].join();
+};
 
 /** Cancels what customers are to sign of texts that name the sale, and no longer say what was agreed on. */
 function endOutdatedTexts(context: Context, order: PedidoJson): void {

@@ -16,6 +16,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { LegalDocumentSchema, type LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -146,6 +147,12 @@ it("a signed quote is an approved one, and whoever sent it hears of that", async
   const { termTextHash } = await get<OpenSigningResponseJson>(`/public/esign/${token}`, visitor);
   const signature = { termAccepted: true, termTextHash, signatureType: "SIGNATURE_TYPE_TYPED", typedName: "Rita" };
   const sign = () => post(`/public/esign/${token}/sign`, signature, visitor);
+  // Its prices hold as long as the quote says, as on its own page.
+  const until = (validade: string) =>
+    changeOrder(ana, quote.id!, (stored) => ({ ...stored, validade }), { right: null });
+  until(new Date(Date.now() - 2 * 86_400_000).toISOString());
+  expect(await outcome(sign())).toContain("Este orçamento venceu em");
+  until(new Date().toISOString());
   await Promise.all([sign(), sign()]);
   const told = inboxOf(ana, ana.user.id!).filter(({ title }) => /^Orçamento.*todos assinaram/.test(title!));
   expect([told.length, orders(ana).get(quote.id!).respostaCliente]).toEqual([1, "RESPOSTA_CLIENTE_APROVADO"]);
@@ -165,6 +172,8 @@ it("takes back what waits for signatures once its sale is another one, cancelled
   const service = { servicoId: "cafe", quantidade: 1 };
   expect(await statusAfter((id) => post(`/pedidos/${id}/servicos`, { serviceId: "novo", service }))).toEqual(gone);
   expect(await statusAfter((id) => post(`/pedidos/${id}/cancel`, { reason: "Desistiu" }))).toEqual(gone);
+  const cheaper = (stored: PedidoJson): PedidoJson => ({ ...stored, descontoValor: 10 });
+  expect(await statusAfter(async (id) => changeOrder(ana, id, cheaper, { right: null }))).toEqual(gone);
   const yearly = (stored: PedidoJson): PedidoJson => ({ ...stored, contract: { recurrenceType: "YEARLY" } });
   expect(await statusAfter(async (id) => changeOrder(ana, id, yearly, { right: null }))).toEqual(gone);
   expect(await statusAfter((id) => shop.call(ana, "DELETE", `/pedidos/${id}`))).toEqual(gone);
@@ -464,4 +473,28 @@ it("fills a text from its record, names what is missing, and locks it when it is
   expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(
     "cancelado por quem o enviou",
   );
+});
+
+it("a contract's text names the price at which it goes on, also after its month was paid", async () => {
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  const services = (valorUnitario: number) => [{ servicoId: "cafe", quantidade: 1, valorUnitario }];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      ...{ tipo: "TIPO_CONTRACT", pessoa: { id: "rita", nome: "Rita Prado" }, servicos: services(310) },
+      contract: { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: new Date().toISOString() },
+    },
+  });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: 310 }] });
+  const text = {
+    source: { type: "contrato", id: pedido.id },
+    blocks: [{ id: "1", type: "BLOCK_TYPE_CLAUSE", title: "Preço", text: "São {{contrato.valor}} por mês." }],
+    parties: [{ id: "1", name: "Rita Prado", email: "preco@x.example", role: "PARTY_ROLE_CONTRACTOR" }],
+  } as const;
+  const { legalDocument } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument: text });
+  await post(`/legaldocs/${legalDocument.id}/approve`);
+  await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: legalDocument.id }]);
+  await post(`/pedidos/${pedido.id}/contract-services`, { services: services(350) });
+  expect(await outcome(get(`/public/esign/${tokenOf("preco@x.example")}`, visitor))).toContain("foi cancelado");
+  const shown = { blocks: text.blocks, sourceType: "contrato", recordId: pedido.id };
+  expect((await post<PreviewResponseJson>("/legaldocs/text/preview", shown)).html).toMatch(/350,00 por mês/);
 });

@@ -13,8 +13,10 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { amountInWords, numberInWords } from "../../../src/core/money/words.ts";
+import { openChange } from "../../../src/modules/contracts/shared/cycles.ts";
 import { rhythmText } from "../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../core/context.ts";
+import { pick } from "../../core/pick.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 
 export type Values = Record<string, string>;
@@ -110,7 +112,12 @@ export function valuesFor(
         found.pessoa.endUf,
       ]
     : [address?.address, address?.number, address?.neighborhood, address?.city, address?.state];
-  const terms = found?.contract;
+  // What was agreed on since the cycle was paid counts for all that come.
+  const change = found && openChange(found);
+  const terms = found?.contract && {
+    ...found.contract,
+    ...(change?.recurrenceType && pick(change, ["recurrenceType", "recurrenceIncrement"])),
+  };
   const day = (moment?: string) => (moment ? dayText(dayOf(moment)) : "");
   const values: Values = {
     "pessoa.nome": known?.name || found?.pessoa?.nome || "",
@@ -129,7 +136,7 @@ export function valuesFor(
       ...(found?.servicos ?? []).map(({ quantidade, servicoNome }) => `${quantidade} ${servicoNome}`),
     ].join("; "),
     "contrato.numero": terms?.number ?? "",
-    "contrato.valor": terms ? formataDinheiro(terms.fullPeriodTotal || found!.valorTotal) : "",
+    "contrato.valor": terms ? formataDinheiro(change?.newTotal ?? (terms.fullPeriodTotal || found!.valorTotal)) : "",
     "contrato.inicio": day(terms?.startDate),
     "contrato.recorrencia":
       Number(terms?.recurrenceIncrement) > 1 ? rhythmText(terms!) : (rhythms[terms?.recurrenceType ?? ""] ?? ""),
