@@ -1696,6 +1696,18 @@ it("an advance in cash pays its part of the next wage, and stays in its month", 
   expect([safe.balance(), balanceOf(ana, safe.caixaId, startOf(ago(30)))]).toEqual([-300_00, -300_00]);
 });
 
+it("what was sent in advance comes off one wage, also where another part was given in cash", async () => {
+  const [bank, safe] = [makeBank(), makeBank()];
+  safe.books(30, -200, { tipoPagamento: "DINHEIRO", descricao: "Vale do Ubirajara" });
+  bank.books(25, -300, { tipoPagamento: "PIX", descricao: "Vale Ubirajara" });
+  const wage = owe("pag", "Ubirajara Quadros", 2000, { descricao: "Salário", vencimento: startOf(ago(14)) });
+  await bank.says([25, -300, "PIX ENVIADO UBIRAJARA QUADROS"], [14, -1500, "PIX ENVIADO UBIRAJARA QUADROS"]);
+  expect([await launched(bank, -1500, "SIM"), isPaid(wage)]).toEqual(["done", true]);
+  owe("pag", "Ubirajara Quadros", 2000, { descricao: "Salário", pessoaId: titles(ana).get(wage).pessoaId });
+  await bank.says([0, -1700, "PIX ENVIADO UBIRAJARA QUADROS"]);
+  expect(await launched(bank, -1700)).not.toMatch(/Vale Ubirajara/);
+});
+
 it("what a colleague had spent, and gets back, is no part of the wage that he gets weeks later", async () => {
   const bank = makeBank();
   const vencimento = startOf(ago(-26));

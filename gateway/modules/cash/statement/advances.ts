@@ -6,6 +6,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { takenOff } from "../../titles/shared/advances.ts";
 import { isUnusedFound } from "../../titles/shared/soldLetters.ts";
 import { advanceOn, advancesOff, payWithAdvance, payWithCash } from "../../titles/shared/withdrawn.ts";
 import { around } from "../shared/balances.ts";
@@ -145,15 +146,22 @@ export const lessAdvances: Recogniser = (asked) => {
     about: bills.map(idOf),
     agree() {
       for (const { title } of bills) payWithCash(context, title!, line.data!);
-      const open = bills
-        .map((one) => invoiceOf(titles(context).get(idOf(one)), dayOf(line.data!)))
-        .filter(({ owed }) => owed);
-      // Each has its part of the line, and opens again with it.
+      const now = bills.map((one) => titles(context).get(idOf(one)));
+      const paidInCash = new Set(now.flatMap(({ pagamentos = [] }) => pagamentos.map(({ id }) => id)));
+      const sent = left.flatMap(({ parts }) => parts).filter(({ id }) => !paidInCash.has(takenOff(id)));
+      const open = now.map((title) => invoiceOf(title, dayOf(line.data!))).filter(({ owed }) => owed);
+      // Each has its part of the line, and opens again with it. It names its advances, or the next wage would be less for them, too.
       const off = share(owedIn(open) - paid, open.map(owedOf));
       const rest = open.map((one, place) => {
-        const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount: off[place]!, reason: "Pago adiantado" };
-        if (less.amount) lowerPayable(context, idOf(one), { ...less, at: line.data });
-        return { ...one, owed: one.owed - less.amount, isWhole: true };
+        let less = off[place]!;
+        for (const part of sent) {
+          const amount = Math.min(part.off, less);
+          if (!amount) continue;
+          [part.off, less] = [part.off - amount, less - amount];
+          const id = `extrato-${line.id}-taxa-${newId()}-${takenOff(part.id)}`;
+          lowerPayable(context, idOf(one), { id, amount, reason: "Pago adiantado", at: line.data });
+        }
+        return { ...one, owed: one.owed - off[place]!, isWhole: true };
       });
       payTogether(context, line, rest);
     },

@@ -12,7 +12,7 @@ import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { type Advance, paidBefore, WAGES } from "../../titles/shared/advances.ts";
+import { type Advance, paidBefore, stillToTakeOff, WAGES } from "../../titles/shared/advances.ts";
 import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
@@ -79,13 +79,14 @@ function whatIsOpen(asked: Asked, bills: readonly Invoice[]): string {
 function advanceFor({ context, line, sender }: Asked, bills: readonly Invoice[], amount: Cents): Advance | undefined {
   const pessoaId = bills[0]!.person;
   const names = sender.split(" ").filter((word) => !WAGES.test(fold(word)));
-  return paidBefore(context, {
+  const given = paidBefore(context, {
     planoContaId: [...new Set(bills.flatMap(({ title }) => title!.planoContaId || []))],
     isHis: (one) =>
       pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name)),
     at: line.data!,
     amount,
-  }).at(-1);
+  });
+  return stillToTakeOff(context, bills[0]!.title!, given).findLast((one) => one.amount === amount);
 }
 
 /** Pays these bills whole, whatever they were expected to cost. */

@@ -12,6 +12,7 @@ import { fold } from "../../../core/filter.ts";
 import { around } from "../../cash/shared/balances.ts";
 import { isStanding } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { isBooked } from "./debt.ts";
 import { titles } from "./titles.ts";
 
 export interface Advance {
@@ -168,7 +169,8 @@ const OFF = "adiantado-";
 /** How a bill says that an advance was taken off it, or so much of it as the bill was. */
 export const takenOff = (id: string): string => `${OFF}${id}`;
 
-const isOff = ({ id = "" }: PagamentoJson): boolean => id.startsWith(OFF);
+/** Whether it is such a payment. A bank's line that has paid the rest stands before it. */
+const isOff = (payment: PagamentoJson): boolean => isBooked(payment) && Boolean(payment.id?.includes(OFF));
 
 /** Some enter a wage without its advance of each month: the last one of as much was paid whole, though as much had been given before it. */
 function isWithout(context: Context, title: ContasJson, { at, amount }: Advance): boolean {
@@ -215,7 +217,9 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
   return given
     .filter((one) => !isReckoned(one) && !isWithout(context, title, one))
     .map((one) => {
-      const known = off.filter(({ id }) => id === takenOff(one.id)).map(({ valorDesconto }) => toCents(valorDesconto));
+      const known = off
+        .filter(({ id }) => id!.endsWith(takenOff(one.id)))
+        .map(({ valorDesconto }) => toCents(valorDesconto));
       return { ...one, amount: one.amount - addCents(known) };
     })
     .filter(({ amount }) => amount > 0);
@@ -273,7 +277,7 @@ function isWageBeside(context: Context, { valor, createdAt = "" }: MovimentoCaix
   const isTakenOff = ({ id = "" }: MovimentoCaixaJson) =>
     titles(context).exists({
       match: { pessoaId },
-      conditions: [{ fieldName: "pagamentos[*].id", value: takenOff(id) }],
+      conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
     });
   return context
     .records(MovimentoCaixaSchema)
