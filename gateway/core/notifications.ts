@@ -7,7 +7,7 @@ import { type NotificationJson, NotificationSchema } from "#schema/notification/
 import { type UserJson, UserSchema } from "#schema/user/user_pb.js";
 import { noticeCategoryKey, type NoticeCategoryKey } from "../../src/core/noticeCategories.ts";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
-import { Context } from "./context.ts";
+import { Context, groupOf } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
 import { publish } from "./realtime.ts";
@@ -94,6 +94,13 @@ export const members = (context: Context): UserJson[] =>
       const membership = orgs?.[context.orgId];
       return membership && !blockedReason && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
     });
+
+/** In whose name work goes on that somebody has set up: in his own, or once he has left in that of an administrator. */
+export function keeperOf(context: Context, userId = ""): UserJson | undefined {
+  const staff = members(context);
+  const isAdministrator = (user: UserJson) => groupOf(context.store, user, context.orgId)?.administrator;
+  return staff.find(({ id }) => id === userId) ?? staff.find(isAdministrator);
+}
 
 export function mayHear(
   { store, orgId }: Context,

@@ -1,6 +1,7 @@
 import { today } from "../../src/core/money/days.ts";
 import type { Day } from "../../src/core/money/dueDates.ts";
 import { Context } from "./context.ts";
+import { isTimeFor } from "./night.ts";
 import type { Store } from "./store.ts";
 
 type Work = (store: Store) => void | Promise<void>;
@@ -34,20 +35,26 @@ export async function forEachCompany(store: Store, work: CompanyWork): Promise<v
 
 const dayWorks: CompanyWork[] = [];
 const DAY_DONE = "gateway.TitlesDay";
+const morningWorks: CompanyWork[] = [];
+const MORNING_DONE = "gateway.Morning";
+const MORNING = 8;
 
 /** Registers work for each company's day, at the start and after midnight. What was interrupted is done again. */
 export const everyDay = (work: CompanyWork): void => void dayWorks.push(work);
+
+/** As `everyDay`, for what writes to customers: it waits for the morning, and wakes nobody. */
+export const everyMorning = (work: CompanyWork): void => void morningWorks.push(work);
 
 /** The last day whose work is done: the gateway may have been off since. */
 export const lastDayOfWork = ({ store, orgId }: Context): Day | undefined =>
   store.get(DAY_DONE, "", orgId)?.data.day as Day | undefined;
 
-export const workOfDay = (store: Store): Promise<void> =>
+const onceADay = (store: Store, works: readonly CompanyWork[], done: string): Promise<void> =>
   forEachCompany(store, async (context) => {
     // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
     const day = today();
-    if (lastDayOfWork(context) === day) return;
-    for (const work of dayWorks) {
+    if (store.get(done, "", context.orgId)?.data.day === day) return;
+    for (const work of works) {
       try {
         await work(context);
       } catch (error) {
@@ -55,9 +62,12 @@ export const workOfDay = (store: Store): Promise<void> =>
         console.error(`Company ${context.orgId}:`, error);
       }
     }
-    store.put(DAY_DONE, "", { id: context.orgId, data: { day } });
+    store.put(done, "", { id: context.orgId, data: { day } });
   });
+export const workOfDay = (store: Store): Promise<void> => onceADay(store, dayWorks, DAY_DONE);
+export const workOfMorning = (store: Store): Promise<void> => onceADay(store, morningWorks, MORNING_DONE);
 everyMinute(workOfDay);
+everyMinute((store) => (isTimeFor(MORNING) ? workOfMorning(store) : undefined));
 
 /** Does what is due in this minute; a fault in one work does not hold up the others. */
 export async function workOfMinute(store: Store): Promise<void> {

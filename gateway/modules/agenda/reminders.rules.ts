@@ -12,6 +12,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { isNight } from "../../core/night.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { calledName } from "../../core/outbox.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
@@ -111,15 +112,13 @@ async function orLater(context: Context, event: EventJson, step: Promise<void>):
   }
 }
 
-/** Nobody is written to between these hours: what would fall into the night leaves on the evening before it. */
-const [NIGHT, MORNING] = [22, 7];
+/** What would fall into the night leaves on the evening before it. */
 const EVENING = 20;
-const isNight = (date: Date): boolean => date.getHours() < MORNING || date.getHours() >= NIGHT;
 
 function dueAt(event: EventJson, { minutesBefore = 0 }: NonNullable<EventJson["reminders"]>[number]): number {
   const due = new Date(timeOf(event.startTime) - minutesBefore * MINUTE);
   if (!isNight(due)) return due.getTime();
-  const evening = due.getDate() - (due.getHours() < MORNING ? 1 : 0);
+  const evening = due.getDate() - (due.getHours() < EVENING ? 1 : 0);
   return new Date(due.getFullYear(), due.getMonth(), evening, EVENING).getTime();
 }
 

@@ -27,7 +27,8 @@ import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
-import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
+import { isTimeFor } from "../../core/night.ts";
+import { defineEvent, keeperOf, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
@@ -611,9 +612,7 @@ function noticeDue(context: Context, lote: LoteJson, item: ItemLoteJson) {
 async function sendNotices(clock: Context): Promise<void> {
   for (const lote of batches(clock).list({ match: { situacao: "SITUACAO_APROVADO" } })) {
     const plan = lote.plan ?? {};
-    const user = plan.userId ? clock.users.find(plan.userId) : undefined;
-    if (!user) continue;
-    const context = new Context(clock.store, { user, orgId: clock.orgId });
+    const context = new Context(clock.store, { user: keeperOf(clock, plan.userId), orgId: clock.orgId });
     const failed = new Map<string, string>();
     let end = performance.now() + PORTION_MS;
     for (const { firstId = "" } of lote.itens ?? []) {
@@ -687,7 +686,7 @@ const NOTICES = "gateway.ReadjustmentNotices";
 
 async function noticesOfDay(clock: Context): Promise<void> {
   const { store, orgId } = clock;
-  if (new Date().getHours() < HOUR) return;
+  if (!isTimeFor(HOUR)) return;
   store.put(NOTICES, orgId, { id: "day", data: { day: today() } });
   await sendNotices(clock);
 }

@@ -19,7 +19,8 @@ import { chargeDays, hasCharges, planProblem } from "../../../src/modules/orders
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
-import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
+import { isTimeFor } from "../../core/night.ts";
+import { defineEvent, keeperOf, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
@@ -381,13 +382,10 @@ interface Billed {
   problems: string[];
 }
 
-/** Sends the charges of a day. They are sent with the permissions of the plan's owner. */
+/** Sends the charges of a day. They are sent with the permissions of the plan's owner, or of who stands in for him. */
 export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = today()): Promise<Billed> {
   const result: Billed = { sent: 0, problems: [] };
-  const user = plan.userId ? clock.users.find(plan.userId) : undefined;
-  if (!user)
-    return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
-  const context = new Context(clock.store, { user, orgId: clock.orgId });
+  const context = new Context(clock.store, { user: keeperOf(clock, plan.userId), orgId: clock.orgId });
   const begun = new Date().toISOString();
   chargeFor(context, plan);
   // Ignore customers' claims here; they are checked right before each message.
@@ -523,7 +521,7 @@ export async function tickPlans(store: Store): Promise<void> {
       if (String(store.get(RUNS, orgId, id)?.data.day ?? day) < yesterday)
         store.put(RUNS, orgId, { id, data: { day: yesterday } });
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
-      const isTime = now.getHours() >= (hora || USUAL_HOUR);
+      const isTime = isTimeFor(hora || USUAL_HOUR, now);
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
       // A new plan first runs at its next hour.
       if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : "" } });

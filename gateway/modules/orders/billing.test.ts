@@ -177,6 +177,30 @@ it("asks once for what two colleagues and a plan charge at the same time", async
   vi.useRealTimers();
 });
 
+it("goes on when whoever made the plan has left, and writes to nobody at night", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2034, 4, 8, 12) });
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const { id } = await contract("rita", "2034-05-10T12:00:00-03:00");
+  const { id: leo = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Léo", username: "leo@x.example" });
+  await shop.call(shop.as(leo), "POST", "/billing-plans", { billingPlan: { name: "No dia", diasDeEnvio: [0] } });
+  await tickPlans(shop.store);
+  await shop.call(ana, "DELETE", `/users/${leo}`);
+  const sent = [];
+  for (const [day, hour] of [
+    [9, 12],
+    // The system was off until the evening.
+    [10, 23],
+    [11, 10],
+  ] as const) {
+    vi.setSystemTime(new Date(2034, 4, day, hour));
+    await tickPlans(shop.store);
+    sent.push(ana.records(BillingSchema).count({ match: { originId: id } }));
+  }
+  vi.useRealTimers();
+  orders(ana).remove(id!);
+  expect(sent).toEqual([0, 0, 1]);
+});
+
 it("charges a customer's documents together on fixed days", async () => {
   const made = [
     await contract("rita", "2031-06-10T12:00:00-03:00"),

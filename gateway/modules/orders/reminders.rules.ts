@@ -16,6 +16,7 @@ import {
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
+import { isTimeFor } from "../../core/night.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
@@ -122,7 +123,7 @@ const RUNS = "gateway.QuoteReminderRun";
 everyMinute(async (store) => {
   const now = new Date();
   const today = dayOf(now);
-  const isDue = now.getHours() >= REMINDER_HOUR;
+  const isDue = isTimeFor(REMINDER_HOUR, now);
   await forEachCompany(store, async (context) => {
     const last = store.get(RUNS, context.orgId, "day")?.data.day as string | undefined;
     const keep = (day: string) => store.put(RUNS, context.orgId, { id: "day", data: { day } });

@@ -10,6 +10,7 @@ import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/share
 import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { isTimeFor } from "../../core/night.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
@@ -199,7 +200,7 @@ export async function runTimedRules(context: Context, now = Date.now()): Promise
   for (const { type, stage, rules } of stagesWith(context, "DAYS_IN_STAGE")) {
     for (const entry of rules) {
       const [hours, minutes] = (entry.sendAtTime || USUAL_TIME).split(":").map(Number);
-      const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000;
+      const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000 && isTimeFor(hours, new Date(now));
       const last = store.get(RUNS, orgId, entry.id!)?.data.day as string | undefined;
       const keep = (day: string) => store.put(RUNS, orgId, { id: entry.id!, data: { day } });
       // A new rule first runs at its next time, and does not make up for earlier days.

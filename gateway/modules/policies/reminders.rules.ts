@@ -12,6 +12,7 @@ import { namesContact } from "../../../src/modules/messages/shared/variables.ts"
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
+import { isTimeFor } from "../../core/night.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
@@ -439,7 +440,7 @@ const RUNS = "gateway.RepurchaseRun";
 everyMinute(async (store) => {
   const now = new Date();
   const today = dayOf(now);
-  if (now.getHours() < HOUR) return;
+  if (!isTimeFor(HOUR, now)) return;
   await forEachCompany(store, async (context) => {
     const last = store.get(RUNS, context.orgId, "day")?.data.day as string | undefined;
     if (last !== undefined && last >= today) return;

@@ -21,6 +21,7 @@ import {
 } from "../../../src/modules/reports/shared/schedule.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { isNight } from "../../core/night.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
@@ -242,6 +243,8 @@ everyMinute((store) => {
     for (const plan of context.records(ReportPlanSchema).list()) {
       if (plan.situacao === "SITUACAO_INATIVO") continue;
       const due = lastDue(plan, now);
+      // Off until the evening: the customers get it in the morning.
+      if (isNight(now) && now.getHours() !== due.getHours()) continue;
       const period = closedPeriod(plan, due);
       if (
         due.toISOString() <= (plan.agendadoEm ?? plan.fields?.createdAt ?? "") ||

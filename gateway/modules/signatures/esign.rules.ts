@@ -26,7 +26,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
-import { everyDay } from "../../core/starting.ts";
+import { everyMorning } from "../../core/starting.ts";
 import { demandWindow, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -358,7 +358,7 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
     true,
   );
 }
-everyDay(remind);
+everyMorning(remind);
 
 rule(method.cancel, ({ id = "", reason = "" }, context) =>
   context.transaction(() => {

@@ -24,7 +24,7 @@ import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
-import { workOfDay } from "../../core/starting.ts";
+import { workOfMorning } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { tellOrigin } from "./origins.ts";
@@ -282,7 +282,7 @@ it("reminds who has not signed, at the company's interval, and nobody else", asy
       [60, 3],
     ] as const) {
       vi.useFakeTimers({ toFake: ["Date"], now: start + days * 86_400_000 });
-      await workOfDay(shop.store);
+      await workOfMorning(shop.store);
       expect(mails()).toHaveLength(count);
     }
   } finally {
@@ -300,7 +300,7 @@ it("sends no reminder to an address that has replaced the signer's a few days ag
   await send([{ module: "ORIGIN_MODULE_ORDER", recordId, signers: [signer("engano@y.example")] }]);
   reach("rita@y.example");
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
-  await workOfDay(shop.store).finally(() => vi.useRealTimers());
+  await workOfMorning(shop.store).finally(() => vi.useRealTimers());
   const asked = (to: string) => mailsTo(shop.store, to).filter(({ action }) => action).length;
   expect(["engano@y.example", "rita@y.example"].map(asked)).toEqual([1, 0]);
 });

@@ -14,7 +14,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { everyDay } from "../../core/starting.ts";
+import { everyMorning } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, hasAccount, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -171,4 +171,4 @@ export async function sendConsumption(context: Context, day = today()): Promise<
     ).catch((failure: unknown) => report(context, agreement, failure));
   }
 }
-everyDay((context) => void sendConsumption(context).catch(console.error));
+everyMorning((context) => sendConsumption(context));
