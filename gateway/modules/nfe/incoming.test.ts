@@ -482,6 +482,35 @@ it("of opened boxes the pieces that are left go back, and nothing stays in stock
   expect(stock).toEqual([156, 149, 0]);
 });
 
+it("the supplier owes what goes back of a purchase that was paid at once, or is older than the company's notes here, and nothing for gifts", async () => {
+  const shop = companies.as("shop.admin");
+  const credits = ({ id = "" }: NfeJson) =>
+    titlesOf(shop, CREDIT, id).flatMap(({ situacao, valor }) => (situacao === "PENDENTE" ? valor! : []));
+  const goods = { codigo: "XP", produtoNomeNfe: "Xarope", un: "FR", quantidade: 10, valorUnitario: 12 };
+  const { chave } = await sendNote([goods, { ...goods, codigo: "XG", cfop: "5910" }], []);
+  const { nfe: bought } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const accept = { id: bought.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
+  const itensADevolver = bought.produtos!.map(({ id }) => ({ id, un: "FR", quantidadeDevolver: 3 }));
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [bought.id], itensADevolver });
+  const back = (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
+  expect(credits(back)).toEqual([36]);
+  await cancelReturn(back);
+  expect(credits(back)).toEqual([]);
+
+  const old = await sendNote([goods], []);
+  const { produtoId } = (await ask("shop", "GET", `/nfe-entrada/${bought.id}`)).nfe.produtos![0]!;
+  const pessoa = { nome: "maker", cpfCnpj: "12345678000195", ie: "0623079040081", endCidadeCod, ...place };
+  const impostos = { manual: true, icms: { origem: "0", cst: "900" }, pis: { cst: "49" }, cofins: { cst: "49" } };
+  const item = { produtoId, quantidade: 2, valorUnitario: 12, cfop: "5202", ncm: "04069020", impostos };
+  const { nfe: typed } = await ask("shop", "POST", "/nfe", {
+    nfe: { finalidadeEmissao: "dev", pessoa, produtos: [item] },
+  });
+  await ask("shop", "POST", "/nfe/referencias", { nfeId: typed.id, referencia: { chave: old.chave } });
+  expect(credits((await ask("shop", "POST", `/nfe/${typed.id}/emitir`)).nfe)).toEqual([24]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
 describe("goods that go back after their payables were renegotiated", () => {
   const renegotiate = (list: ContasJson[], total = 0) => {
     const shop = companies.as("shop.admin");

@@ -6,10 +6,11 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
-import { isBilledBefore, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isBilledBefore, isUncharged, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { eachOnce } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
+import { purchasePlaces } from "../../cash/shared/usualPlaces.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
@@ -130,6 +131,33 @@ function worthOf(context: Context, note: NfeJson, purchases: readonly NfeJson[])
   );
 }
 
+/** The supplier owes so much from now on. Answers a text on it. */
+function oweBack(context: Context, note: NfeJson, like: readonly ContasJson[], amount: Cents): string {
+  const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: note.id! }, [
+    {
+      ...likePurchase(note, like),
+      key: "credito",
+      valor: fromCents(amount),
+      descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor`,
+    },
+  ]);
+  return `${inReais(amount)} a receber do fornecedor na conta nº ${made.numero}`;
+}
+
+/**
+ * What goes back of purchases that no bill stands for: they were paid at once, or are older than the company's work with the system. Nothing is owed
+ * for what was given, lent or transferred.
+ */
+function paidElsewhere(note: NfeJson, purchases: readonly NfeJson[]): Cents {
+  const isOwn = !isIncoming(note) && note.finalidadeEmissao === "dev" && note.tipoOperacao !== "e";
+  if (!isOwn || purchases.some((one) => one.situacao !== "ACEITA" || isBilledBefore(one))) return 0;
+  const bought = new Map(purchases.flatMap((one) => one.produtos ?? []).map((item) => [item.id, item]));
+  const items = note.produtos ?? [];
+  const isFree = (item: NfeProdutoJson) => isUncharged(item) || isUncharged(bought.get(item.referenciaId) ?? {});
+  const free = items.filter(isFree);
+  return free.length === items.length ? 0 : toCents(note.total) - toCents(sum(free.map(({ total }) => total)));
+}
+
 /** Settles the amount, and answers a text on how. */
 function settle(
   context: Context,
@@ -156,17 +184,7 @@ function settle(
     told.push(`${inReais(amount)} a menos na conta a pagar nº ${title.numero}`);
     rest -= amount;
   }
-  if (rest > 0) {
-    const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: note.id! }, [
-      {
-        ...likePurchase(note, payables),
-        key: "credito",
-        valor: fromCents(rest),
-        descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor`,
-      },
-    ]);
-    told.push(`${inReais(rest)} a receber do fornecedor na conta nº ${made.numero}`);
-  }
+  if (rest > 0) told.push(oweBack(context, note, payables, rest));
   return told.join(", ");
 }
 
@@ -177,7 +195,7 @@ function oweAnew(
   amount: Cents,
   descricao: string,
 ): string {
-  const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId! }, [
+  const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId ?? note.id! }, [
     { ...likePurchase(note, payables), key: note.id!, valor: fromCents(amount), descricao },
   ]);
   return `${inReais(amount)} de novo a pagar na conta nº ${made.numero}`;
@@ -274,6 +292,14 @@ export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
       () => settle(context, note, purchases, payables),
       "As contas a pagar ficaram como estavam: ",
     );
+  const paid = paidElsewhere(note, purchases);
+  if (paid > 0)
+    return told(
+      context,
+      note,
+      () => oweBack(context, note, [purchasePlaces(context, false)], paid),
+      "O fornecedor não ficou devendo o valor: ",
+    );
   const text = "Outra nota do fornecedor cobra esta mercadoria. As contas a pagar dela ficaram como estavam.";
   return purchases.some(isBilledBefore)
     ? { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, EVENT, text)] }
@@ -283,7 +309,9 @@ export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
 export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson {
   for (const { origemId = "" } of refusedOf(context, note))
     takeBackTitles(context, { origem: PURCHASE, origemId, keys: [note.id!] }, `${labelOf(note)} cancelada`);
-  const payables = payablesOf(context, purchasesOf(context, note));
+  const known = payablesOf(context, purchasesOf(context, note));
+  const payables =
+    known.length || !titlesOf(context, CREDIT, note.id!).length ? known : [purchasePlaces(context, false)];
   return payables.length
     ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ")
     : note;
