@@ -66,7 +66,7 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
   ]);
 });
 
-it("what leaves a sale that is paid in part, or joined of two, counts as if all were cash: who has gone may have paid so", async () => {
+it("who takes items off sales that are paid in part, or joined of two, and hardly ever off others is conspicuous: who has gone may have paid", async () => {
   const gil = hire("Gil", "cashier");
   boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");
   const start = Date.now() + 80_000_000;
@@ -107,7 +107,7 @@ it("what leaves a sale that is paid in part, or joined of two, counts as if all 
   await tellWeek(boss);
   vi.useRealTimers();
   const word = inboxOf(boss, "loja.admin").at(-1)?.body;
-  expect(word).toMatch(/^Itens tirados de vendas pagas em dinheiro, .*: Gil /m);
+  expect(word).toMatch(/^Itens tirados de vendas juntadas ou pagas aos poucos, .*: Gil R\$\s6.201,00 /m);
   expect(word).toMatch(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Gil R\$\s4\.134,00 /m);
 });
 

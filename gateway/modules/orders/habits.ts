@@ -52,6 +52,15 @@ const habits = {
     beside: LEFT_OTHERWISE,
     needsBeside: true,
   },
+  // Whoever joins bills, or is paid bit by bit, takes no more out of these than out of others.
+  leftOfSeveral: {
+    what: "Itens tirados de vendas juntadas ou pagas aos poucos, e quase nunca das outras",
+    of: "dessas vendas",
+    percent: 5,
+    alone: 12,
+    beside: LEFT_OTHERWISE,
+    needsBeside: true,
+  },
   // A later one is told at once.
   cancelled: { what: "Vendas canceladas ou esvaziadas logo depois de digitadas", of: "do vendido", percent: 3 },
   // Some take orders by phone. But a customer who knows nothing of his may stand for strangers who have paid and gone.

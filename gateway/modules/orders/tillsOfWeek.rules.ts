@@ -251,13 +251,14 @@ function hasChangedAtLast({ alteracoes = [], pagamentos = [] }: PedidoJson, id: 
 }
 
 /**
- * Whether its lines were changed after a part of it was paid, or stood in a sale of its own: the rest, or what that one asked for, may have
- * come in cash.
+ * Whether it was joined of several, or paid bit by bit and not in cash: what has left it somebody may have had who had paid in cash and gone by
+ * then. Of cash alone some have too little with them.
  */
-function hasChangedOncePaid({ alteracoes = [], events = [], pagamentos = [] }: PedidoJson): boolean {
-  const joined = events.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
-  const since = [...pagamentos.filter(isEffective), ...joined].map(({ createdAt = "" }) => createdAt);
-  return alteracoes.some(({ createdAt = "", tipo }) => tipo !== ENTERED && since.some((at) => at < createdAt));
+function isOfSeveral({ alteracoes = [], events = [], pagamentos = [] }: PedidoJson): boolean {
+  if (events.some(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED")) return true;
+  const [first, ...others] = pagamentos.filter(isEffective);
+  if (!first || [first, ...others].some(isCash)) return false;
+  return others.length > 0 || alteracoes.some(({ createdAt = "" }) => createdAt > first.createdAt!);
 }
 
 /** Who has gone to fetch another size is back by then. */
@@ -331,7 +332,7 @@ joinWeek({
       for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
       writers.add(writer);
       if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
-      const leftBefore = cashReceiver || hasChangedOncePaid(sale) ? "leftInCash" : "leftOtherwise";
+      const leftBefore = isOfSeveral(sale) ? "leftOfSeveral" : cashReceiver ? "leftInCash" : "leftOtherwise";
       if (!isRepair(sale)) habits.add(leftBefore, receiver, 0, total);
       for (const [id, cents] of goneFrom(sale)) {
         habits.add(leftOf(sale), nameOf(id), cents, isRepair(sale) ? cents : 0);
