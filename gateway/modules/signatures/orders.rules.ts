@@ -12,7 +12,7 @@ import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
-import { resolve, valuesFor } from "./texts.ts";
+import { isOutdated } from "./texts.ts";
 
 /** The terms that a customer signs, without the payment and what its method takes off. */
 const agreed = (order: PedidoJson): string => {
@@ -67,11 +67,10 @@ function endOutdatedTexts(context: Context, order: PedidoJson): void {
   const texts = context
     .records(LegalDocumentSchema)
     .list({ match: { "source.id": order.id, status: "DOCUMENT_STATUS_APPROVED" } });
-  for (const { id = "", number, blocks = [], approvedValues = {}, source, values } of texts) {
-    const now = valuesFor(context, { sourceType: source?.type, recordId: source?.id }, values, true);
-    const said = (data: Record<string, string>) => JSON.stringify(resolve(blocks, data).lines);
-    const isSame = said(approvedValues) === said({ ...now, "geral.hoje": approvedValues["geral.hoje"] ?? "" });
-    if (isSame || !cancelEnvelopesOf(context, id, `${documentLabel(order)} mudou depois do envio`)) continue;
+  for (const text of texts) {
+    const { id = "", number } = text;
+    if (!isOutdated(context, text) || !cancelEnvelopesOf(context, id, `${documentLabel(order)} mudou depois do envio`))
+      continue;
     notify(context, {
       event: changed,
       title: `${documentLabel(order)} mudou enquanto o contrato gerado nº ${number} esperava a assinatura`,

@@ -17,7 +17,7 @@ import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { signedQuote } from "../orders/shared/signedQuote.ts";
 import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { shower } from "../services/shared/ofOrder.ts";
-import { dataOf, partyText, plain, resolve } from "./texts.ts";
+import { dataOf, isOutdated, partyText, plain, resolve } from "./texts.ts";
 
 export interface Printed {
   title: string;
@@ -51,6 +51,10 @@ async function ofLegal(context: Context, id: string): Promise<Printed> {
   const name = `Contrato gerado nº ${document.number} - ${document.title ?? ""}`;
   if (document.status !== "DOCUMENT_STATUS_APPROVED")
     throw invalid(`O contrato nº ${document.number} precisa ser aprovado antes de ir para assinatura.`);
+  if (isOutdated(context, document))
+    throw invalid(
+      `O contrato nº ${document.number} foi aprovado com dados que mudaram depois. Reabra-o, confira o texto e aprove de novo.`,
+    );
   const { lines, issues } = resolve(document.blocks ?? [], dataOf(context, document));
   if (issues.length) throw invalid(`O contrato nº ${document.number} tem pendências: ${issues[0]!.text}.`);
   const data = {

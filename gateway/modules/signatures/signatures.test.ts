@@ -467,9 +467,14 @@ it("fills a text from its record, names what is missing, and locks it when it is
   expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(
     "cancelado por quem o enviou",
   );
-  await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
+  const again = () => send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
+  expect((await again())[0]!.error).toContain("aprovado com dados que mudaram depois");
+  const reopen = () => post(`/legaldocs/${made.id}/reopen`, { reason: "Corrigir" });
+  await reopen();
+  await approve();
+  expect((await again())[0]!.error ?? "").toBe("");
   // Reopened, nobody can sign the old text.
-  await post(`/legaldocs/${made.id}/reopen`, { reason: "Corrigir" });
+  await reopen();
   expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(
     "cancelado por quem o enviou",
   );

@@ -318,6 +318,16 @@ export function resolve(blocks: readonly LegalBlockJson[], values: Values): Reso
   return { lines, issues };
 }
 
+/** Whether an approved text says something else than its record by now. */
+export function isOutdated(
+  context: Context,
+  { blocks = [], source, values, approvedValues = {} }: LegalDocumentJson,
+): boolean {
+  const now = valuesFor(context, { sourceType: source?.type, recordId: source?.id }, values, true);
+  const said = (data: Values) => JSON.stringify(resolve(blocks, data).lines);
+  return said(approvedValues) !== said({ ...now, "geral.hoje": approvedValues["geral.hoje"] ?? "" });
+}
+
 export function asHtml({ lines }: Resolved, parties: readonly PartyJson[]): string {
   const marked = (text: string) =>
     marks.reduce((html, [mark, tag]) => html.replace(mark, `<${tag}>$1</${tag}>`), safe(text)).replaceAll("\n", "<br>");
