@@ -2,7 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { inReaderThread } from "../../core/threads.ts";
@@ -12,7 +12,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { everyDay } from "../../core/starting.ts";
+import { everyDay, lastDayOfWork } from "../../core/starting.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { followRates } from "../cash/shared/rates.ts";
 import { settled } from "./shared/debt.ts";
@@ -202,31 +202,38 @@ export async function settleAutomatically(context: Context): Promise<void> {
 }
 everyDay(settleAutomatically);
 
-// --- Reminder of titles that are due today
+// --- Reminder of titles that are due
 
 const MOST_NAMED = 50;
 
-everyDay((context) => {
+/** Mails the company what is due today, and what has fallen due since the last mail: many switch their computer off at weekends. */
+export function tellDue(context: Context, last = lastDayOfWork(context)): void {
   const config = context.records(ConfigSchema).find(context.orgId);
   if (!config?.financeiro?.avisoVencimentoEmail) return;
   // Naming both kinds and no limit lets the query use the index on the due date.
   const match = { ...onlyOpen, tipo: ["pag", "rec"] };
-  const conditions = [{ fieldName: "vencimento", fieldType: "DATE", value: today() } as const];
+  const bound = (operator: "GTE" | "LTE", value: Day) =>
+    ({ fieldName: "vencimento", fieldType: "DATE", operator, value }) as const;
+  const conditions = [bound("GTE", last ? addDays(last, 1) : today()), bound("LTE", today())];
   const due = titles(context).list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] });
   const list = due.slice(0, MOST_NAMED);
   const to = context.orgs.get(context.orgId).email;
   if (!list.length || !to) return;
+  const isLate = ({ vencimento }: ContasJson) => dayOf(vencimento!) < today();
   const part = (tipo: string, heading: string) => {
     const lines = list
       .filter((title) => title.tipo === tipo)
-      .map(({ numero, pessoaNome, divida, tipoMoeda }) =>
-        [`- Conta nº ${numero}`, pessoaNome, formataDinheiro(divida, tipoMoeda)].filter(Boolean).join(", "),
-      );
+      .map((title) => {
+        const { numero, pessoaNome, divida, tipoMoeda, vencimento } = title;
+        const words = [`- Conta nº ${numero}`, pessoaNome, formataDinheiro(divida, tipoMoeda)];
+        return [...words, isLate(title) && `venceu em ${dayText(dayOf(vencimento!))}`].filter(Boolean).join(", ");
+      });
     return lines.length ? [`${heading}\n${lines.join("\n")}`] : [];
   };
+  const usual = due.length === 1 ? "1 conta vence hoje" : `${due.length} contas vencem hoje`;
   sendMail(context, {
     to,
-    subject: due.length === 1 ? "1 conta vence hoje" : `${due.length} contas vencem hoje`,
+    subject: due.some(isLate) ? `Contas que venceram ou vencem hoje: ${due.length}` : usual,
     text: [
       ...part("pag", "A pagar"),
       ...part("rec", "A receber"),
@@ -234,4 +241,5 @@ everyDay((context) => {
     ].join("\n\n"),
     action: { text: "Abrir o painel financeiro", path: "/financeiro" },
   });
-});
+}
+everyDay((context) => tellDue(context));

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoConjuntaResponseJson, ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
@@ -24,7 +25,7 @@ import { collect } from "../../core/collect.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
-import { continueRecurring, nextDue, renewDebts, settleAutomatically } from "./daily.rules.ts";
+import { continueRecurring, nextDue, renewDebts, settleAutomatically, tellDue } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
 import { keyIn } from "./checkout.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
@@ -972,6 +973,17 @@ it("writes down each day what is owed by then, by which lists sort and add up", 
   });
   await renewDebts(admin);
   expect(titles(admin).sum("divida", { ids: [late.id!] })).toBe(204);
+});
+
+it("names in the mail of the day what has fallen due since the last one, as over a weekend without the system", async () => {
+  admin.records(ConfigSchema).create({ nome: "Loja", financeiro: { avisoVencimentoEmail: true } }, "loja");
+  admin.orgs.update("loja", { ...admin.orgs.get("loja"), email: "dona@x.example" });
+  const due = [-3, -2, -1, 0, 1].map((days) => addDays(today(), days));
+  const made = await Promise.all(due.map((day) => create({ vencimento: startOf(day), valor: 77_000 })));
+  tellDue(admin, due[0]);
+  const [{ text }] = mailsTo(store, "dona@x.example");
+  const named = made.map(({ numero }) => text.includes(`nº ${numero},`));
+  expect(named).toEqual([false, true, true, true, false]);
 });
 
 it("sends a customer the consumption of the last period once", async () => {
