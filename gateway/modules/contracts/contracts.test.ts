@@ -125,6 +125,12 @@ it("goes on with the customer as he is by now, and with what was typed for the c
   expect(now({ id: now(usual).contract!.recurrenceCreatedId }).pessoa).toMatchObject(rita);
 });
 
+it("asks each month for the prescription of a controlled medicine, which was for one sale", async () => {
+  at("2027-03-10");
+  const receita = { numero: "B-900", tipo: 2, prescritorNome: "Ana Sá" };
+  expect((await renew(await make({}, { farmacia: { receita } }))).farmacia?.receita).toBeUndefined();
+});
+
 it("hands kits over with the parts of their month, and with those that were chosen for somebody", async () => {
   at("2027-03-10");
   const products = ana.records(ProdutoSchema);

@@ -261,6 +261,8 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
         servicos: copy.servicos?.map((line) => ({ ...line, descontoValor: 0, acrescimoValor: 0 })),
       }),
       produtos: goesOn(copy, source),
+      // Each month's medicine needs a prescription of its own.
+      farmacia: undefined,
       // Goods of a cycle that is made, and perhaps paid, ahead lie here until it begins.
       ...(copy.produtos?.some((line) => !isLent(line)) && isAhead(terms) && { previsaoEntrega: terms.previousDueDate }),
       origem: "contrato",
