@@ -1832,6 +1832,33 @@ it("where all pupils owe the same, a mother pays for those whom the register nam
   expect([await launched(bank, 60, "SIM"), next.every(isPaid)]).toEqual(["done", true]);
 });
 
+it("a union pays at once for its members, but not for those who have left it", async () => {
+  const bank = makeBank();
+  ana.records(PersonSchema).create({ name: "Sindicato dos Vidreiros", cpfCnpj: "11444777000242" });
+  const buy = (...values: number[]) => {
+    const formaPagamentoPadrao = { formaPagamentoId: newId(), formaPagamentoNome: "Convênio Vidreiros" };
+    return values.map((valor, place) =>
+      owe("rec", `Membro ${"ABCDE"[place]}${valor}`, valor, { formaPagamentoPadrao }),
+    );
+  };
+  const members = buy(571.3, 571.3, 203.15, 498.7);
+  const left = members.pop()!;
+  const pays = (valor: number) => bank.says([0, valor, "PIX RECEBIDO SINDICATO DOS VIDREIROS"]);
+  await pays(1345.75);
+  expect(await launched(bank, 1345.75)).toMatch(/1\.345,75 pagam 3 contas .+ Continua em aberto: Membro D498\.7 /);
+  expect([await launched(bank, 1345.75, "SIM"), members.every(isPaid), isPaid(left)]).toEqual(["done", true, false]);
+
+  // Nobody can tell which of two equal debts is left out. Those that somebody settles himself are found.
+  const [first, second, third] = buy(612.4, 612.4, 377.9);
+  await pays(990.3);
+  expect(await launched(bank, 990.3, "SIM")).toMatch("dê baixa nas contas que vieram");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId }, "union-pix");
+  const ids = [second, third];
+  await shop.call(ana, "POST", "/contas/faturamento-conjunto", { ids, formaPagamentoId: "union-pix", tipo: "rec" });
+  expect(await launched(bank, 990.3)).toMatch(/990,30 já estão em/);
+  expect([await launched(bank, 990.3, "SIM"), isPaid(first!), bank.balance()]).toEqual(["done", false, 2336_05]);
+});
+
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {
   const bank = makeBank();
   const children = ["Pedro Bandeira", "Aurora Bandeira"].map((name) => ana.records(PersonSchema).create({ name }));

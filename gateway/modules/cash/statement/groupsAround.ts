@@ -10,7 +10,7 @@ import { FEE } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { isCorrection } from "./counterparts.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
-import { knownPeople } from "./people.ts";
+import { knownPeople, mayPayForOthers } from "./people.ts";
 import { fullyNamedIn } from "./names.ts";
 import type { OpenLine } from "./singles.ts";
 import { dayNumber } from "./reach.ts";
@@ -43,7 +43,7 @@ export const openBeside = (context: Context, line: ExtratoLancamentoJson): Extra
       id !== line.id && Math.sign(valor!) === Math.sign(line.valor!) && dayOf(data!) === dayOf(line.data!),
   );
 
-/** Takes out the sums of payments of others than whom the line names. */
+/** Takes out the sums of payments of others than whom the line names, unless he may have paid for several people. */
 function ofSenders(
   context: Context,
   groups: readonly SugestaoJson[][],
@@ -61,7 +61,8 @@ function ofSenders(
   const isOthers = ({ lancamentoId = "", movimentoCaixaIds = [] }: SugestaoJson) => {
     const own = senders.get(lancamentoId) ?? [];
     const paid = movimentoCaixaIds.flatMap((id) => payers.get(id) || []);
-    return own.length > 0 && paid.length > 0 && !paid.some((name) => own.includes(name));
+    if (!own.length || !paid.length || paid.some((name) => own.includes(name))) return false;
+    return new Set(paid).size < 2 || !mayPayForOthers(context, own);
   };
   return groups.filter((group) => !group.some(isOthers));
 }

@@ -4,6 +4,7 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema, type DependentJson, type PersonJson } from "#schema/person/person_pb.js";
+import { onlyNumber } from "../../../../src/core/format/text.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
@@ -82,6 +83,13 @@ export const dependentsOf = (context: Context, named: readonly string[]): Depend
         .list({ match: { name: [...named] } })
         .flatMap(({ dependents = [] }) => dependents)
     : [];
+
+/** Whether these may pay for others than their family, as unions and employers do: private people don't. */
+export function mayPayForOthers(context: Context, named: readonly string[]): boolean {
+  if (!named.length) return true;
+  const people = context.records(PersonSchema).list({ match: { name: [...named] } });
+  return people.length > 0 && people.every(({ cpfCnpj }) => onlyNumber(cpfCnpj).length !== 11);
+}
 
 /** Those; or all known people of whom the text has the first word, perhaps cut off. */
 export const maybeIn = (context: Context, text = ""): string[] => mayBeNamedIn(text, knownPeople(context, [text]));

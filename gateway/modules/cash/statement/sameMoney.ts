@@ -3,6 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { besideAdvance, besideCash, lessAdvances, withAdvance, withOther } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
+import { ofAgreement } from "./agreements.ts";
 import { billPaidTwice } from "./billPaidTwice.ts";
 import { billWithReturned, otherBills, ownBills, paidOff, priceOfReturned } from "./bills.ts";
 import {
@@ -95,6 +96,7 @@ const incoming: Weighed = [
   [12, sentOtherwise],
   [26, ofNamedCards],
   [24, withOther],
+  [34, ofAgreement],
   [HARDLY - 1, ofEndedSale],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],

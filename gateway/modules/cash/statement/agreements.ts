@@ -1,0 +1,52 @@
+/** What a union, an employer or a club pays at once for all who buy by its agreement. */
+import { invalid } from "../../../core/errors.ts";
+import { countText } from "../../../../src/core/format/numbers.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { type Asked, listed, namesIn, type Recogniser } from "./asked.ts";
+import { mostOf } from "./groups.ts";
+import { byDue, idOf, type Invoice, owedOf } from "./invoices.ts";
+import { payTogether } from "./paying.ts";
+import { knownIn, mayPayForOthers } from "./people.ts";
+import { dayNumber, NEAR } from "./reach.ts";
+
+const methodOf = ({ title }: Invoice) => title?.formaPagamentoPadrao;
+
+/** What is open by each payment method, the latest first: what is due about now, or all of it. */
+function agreementsAround({ line, around }: Asked): Invoice[][] {
+  const sold = around.flat().filter((one) => methodOf(one)?.formaPagamentoId && !isOperators(one.title!));
+  const latest = sold.toSorted(byDue).toReversed();
+  return [...Map.groupBy(latest, (one) => methodOf(one)!.formaPagamentoId).values()].flatMap((all) => [
+    all.filter(({ due }) => dayNumber(due) - dayNumber(line.data) <= NEAR.title),
+    all,
+  ]);
+}
+
+/** Most of what is owed by one agreement: for those who have left it, or have bought since, nobody pays yet. */
+export const ofAgreement: Recogniser = (asked) => {
+  const { context, line, paid, sender } = asked;
+  if (!mayPayForOthers(context, knownIn(context, [sender])[0]!)) return undefined;
+  for (const all of agreementsAround(asked)) {
+    const paying = mostOf(paid, all, owedOf);
+    if (namesIn(paying).length < 2) continue;
+    const left = all.filter((one) => !paying.includes(one));
+    const about = paying.map(idOf);
+    const what = `${asked.money()} pagam ${countText(paying.length, "conta", "contas")} de "${methodOf(paying[0]!)!.formaPagamentoNome}"`;
+    if (left.some((one) => paying.some(({ owed }) => owed === one.owed)))
+      return {
+        question: `${what}, das ${all.length} em aberto.`,
+        about,
+        agree() {
+          throw invalid(
+            "Várias pessoas devem o mesmo valor. Em Contas a receber, dê baixa nas contas que vieram neste pagamento, e depois concilie a linha com elas.",
+          );
+        },
+      };
+    const rest = left.map(({ name, owed }) => `${name} (${asked.money(owed)})`);
+    return {
+      question: `${what}: ${listed(namesIn(paying))}.${rest.length ? ` Continua em aberto: ${listed(rest)}.` : ""}`,
+      about,
+      agree: () => payTogether(context, line, paying),
+    };
+  }
+  return undefined;
+};
