@@ -9,12 +9,14 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
+import { LegalDocumentSchema } from "#schema/legaldocs/documents_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
@@ -438,6 +440,16 @@ const completed = defineEvent({
   permission: "juridico.assinatura.consulta",
 });
 
+/** A signed termination ends a text: whoever charges by the month has to end that as well. */
+function goesOnAfter(context: Context, { recordId = "" }: EnvelopeJson): string {
+  const texts = context.records(LegalDocumentSchema);
+  const { kind, source, terminatesId = "" } = texts.find(recordId) ?? {};
+  if (kind !== "DOCUMENT_KIND_TERMINATION") return "";
+  const order = orders(context).find(source?.id || texts.find(terminatesId)?.source?.id || "");
+  const isCharged = order?.contract?.status === "CONTRACT_STATUS_ACTIVE";
+  return isCharged ? `${documentLabel(order)} continua sendo cobrado até alguém o cancelar` : "";
+}
+
 /** Whoever has sent a link could open it himself: the person whose name was signed hears of it, unless it went to where he proves who he is. */
 function tellSigned(context: Context, envelope: EnvelopeJson, signer: SignerJson): void {
   const { title, module, recordId = "", createdAt, completedAt } = envelope;
@@ -519,7 +531,8 @@ rule(method.sign, async (request, visitor) => {
     if (isDone) {
       tellOrigin(context, next);
       const names = signers.map(({ name }) => name).join(", ");
-      const notice = { title: `${next.title}: todos assinaram`, body: names, actionUrl: "/assinaturas" };
+      const body = [names, goesOnAfter(context, next)].filter(Boolean).join(". ");
+      const notice = { title: `${next.title}: todos assinaram`, body, actionUrl: "/assinaturas" };
       notifyKeeper(context, { event: completed, ...notice }, next.fields?.userId);
     }
     tellSigned(context, next, signer);

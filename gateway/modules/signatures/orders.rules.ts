@@ -1,5 +1,5 @@
 /** Cancels open signatures of a sale that was changed, cancelled or deleted. */
-import { LegalDocumentSchema } from "#schema/legaldocs/documents_pb.js";
+import { LegalDocumentSchema, type LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
@@ -13,6 +13,12 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 import { isOutdated } from "./texts.ts";
+
+/** How a contract goes on after a cycle that was paid, where something else was agreed on since. */
+const goesOn = ({ contract }: PedidoJson) => {
+  const { newTotal, recurrenceType = "", recurrenceIncrement = 0 } = contract?.servicesChange ?? {};
+  return [toCents(newTotal), recurrenceType, recurrenceIncrement];
+};
 
 /** The terms that a customer signs, without the payment and what its method takes off. */
 const agreed = (order: PedidoJson): string => {
@@ -29,13 +35,21 @@ const agreed = (order: PedidoJson): string => {
     toCents(valorFrete),
     toCents(acrescimoValor),
     sellersDiscount(order),
+    goesOn(order),
   ]);
 };
 
 const ends: Record<string, string> = {
   CANCELADO: "O documento foi cancelado",
   "USADO EM MESCLAGEM": "O documento foi mesclado em outro",
+  CONTRACT_STATUS_CANCELED: "O contrato foi cancelado",
 };
+/** Why nobody signs it any more, if that is new. */
+const endOf = (order: PedidoJson, before: PedidoJson): string | undefined =>
+  [
+    [order.situacao, before.situacao],
+    [order.contract?.status, before.contract?.status],
+  ].flatMap(([now = "", was]) => (now === was ? [] : (ends[now] ?? [])))[0];
 
 /** Linking a typed customer to the register does not count as a change. */
 const isSameCustomer = ({ pessoa: one = {} }: PedidoJson, { pessoa: other = {} }: PedidoJson): boolean =>
@@ -56,18 +70,19 @@ const reportsOf = (context: Context, pedidoId: string): string[] =>
     .list({ match: { pedidoId } })
     .map(({ id }) => id!);
 
-/** What texts say of amounts, also of a contract that goes on otherwise than its paid cycle says. */
-const amountsOf = ({ valorTotal, contract: { fullPeriodTotal, servicesChange = {} } = {} }: PedidoJson): string => {
-  const { newTotal, recurrenceType = "", recurrenceIncrement = 0 } = servicesChange;
-  return [...[valorTotal, fullPeriodTotal, newTotal].map(toCents), recurrenceType, recurrenceIncrement].join();
-};
+const amountsOf = (order: PedidoJson): string =>
+  [...[order.valorTotal, order.contract?.fullPeriodTotal].map(toCents), ...goesOn(order)].join();
+
+const textsOf = (context: Context, orderId = ""): LegalDocumentJson[] =>
+  context.records(LegalDocumentSchema).list({ match: { "source.id": orderId, status: "DOCUMENT_STATUS_APPROVED" } });
+
+/** What nobody has to sign any more once the sale is off. What ends a contract is signed afterwards. */
+const uselessTexts = (context: Context, orderId: string): string[] =>
+  textsOf(context, orderId).flatMap(({ id, kind }) => (kind === "DOCUMENT_KIND_TERMINATION" ? [] : id!));
 
 /** Cancels what customers are to sign of texts that name the sale, and no longer say what was agreed on. */
 function endOutdatedTexts(context: Context, order: PedidoJson): void {
-  const texts = context
-    .records(LegalDocumentSchema)
-    .list({ match: { "source.id": order.id, status: "DOCUMENT_STATUS_APPROVED" } });
-  for (const text of texts) {
+  for (const text of textsOf(context, order.id)) {
     const { id = "", number } = text;
     if (!isOutdated(context, text) || !cancelEnvelopesOf(context, id, `${documentLabel(order)} mudou depois do envio`))
       continue;
@@ -87,7 +102,7 @@ joinSales("signatures", {
   },
   complete: (context, order, before) => {
     if (!before) return order;
-    const ended = order.situacao === before.situacao ? undefined : ends[order.situacao ?? ""];
+    const ended = endOf(order, before);
     const reason =
       ended ??
       (agreed(order) === agreed(before) && isSameCustomer(order, before)
@@ -95,7 +110,11 @@ joinSales("signatures", {
         : "O documento mudou depois de ser enviado");
     if (!reason) return order;
     // Daily reports stay valid, but need a new signature if the customer changes.
-    const sent = isSameCustomer(order, before) ? [order.id!] : [order.id!, ...reportsOf(context, order.id!)];
+    const sent = [
+      order.id!,
+      ...(isSameCustomer(order, before) ? [] : reportsOf(context, order.id!)),
+      ...(ended ? uselessTexts(context, order.id!) : []),
+    ];
     if (!sent.filter((id) => cancelEnvelopesOf(context, id, reason)).length) return order;
     if (!ended)
       notify(context, {
@@ -116,6 +135,6 @@ joinSales("signatures", {
 followRecords((store, { typeName }, { org, id, action }) => {
   if (action !== "DELETE" || (typeName !== PedidoSchema.typeName && typeName !== RdoSchema.typeName)) return;
   const context = new Context(store, { orgId: org });
-  for (const gone of [id, ...(typeName === PedidoSchema.typeName ? reportsOf(context, id) : [])])
-    cancelEnvelopesOf(context, gone, "O documento foi excluído");
+  const named = typeName === PedidoSchema.typeName ? [...reportsOf(context, id), ...uselessTexts(context, id)] : [];
+  for (const gone of [id, ...named]) cancelEnvelopesOf(context, gone, "O documento foi excluído");
 });

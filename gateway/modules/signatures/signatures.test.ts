@@ -495,11 +495,24 @@ it("a contract's text names the price at which it goes on, also after its month 
     blocks: [{ id: "1", type: "BLOCK_TYPE_CLAUSE", title: "Preço", text: "São {{contrato.valor}} por mês." }],
     parties: [{ id: "1", name: "Rita Prado", email: "preco@x.example", role: "PARTY_ROLE_CONTRACTOR" }],
   } as const;
-  const { legalDocument } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument: text });
-  await post(`/legaldocs/${legalDocument.id}/approve`);
-  await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: legalDocument.id }]);
+  const sendText = async (email: string, kind: LegalDocumentJson["kind"] = "DOCUMENT_KIND_CONTRACT") => {
+    const legalDocument = { ...text, kind, parties: [{ ...text.parties[0], email }] };
+    const { id } = (await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument })).legalDocument;
+    await post(`/legaldocs/${id}/approve`);
+    await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: id }]);
+  };
+  const open = (email: string) => outcome(get(`/public/esign/${tokenOf(email)}`, visitor));
+  await sendText("preco@x.example");
   await post(`/pedidos/${pedido.id}/contract-services`, { services: services(350) });
-  expect(await outcome(get(`/public/esign/${tokenOf("preco@x.example")}`, visitor))).toContain("foi cancelado");
+  expect(await open("preco@x.example")).toContain("foi cancelado");
   const shown = { blocks: text.blocks, sourceType: "contrato", recordId: pedido.id };
   expect((await post<PreviewResponseJson>("/legaldocs/text/preview", shown)).html).toMatch(/350,00 por mês/);
+  // Who has left is asked for no signature but that of his termination.
+  await sendText("novo@x.example");
+  await sendText("distrato@x.example", "DOCUMENT_KIND_TERMINATION");
+  await post(`/pedidos/${pedido.id}/contract-status`, { status: "CONTRACT_STATUS_CANCELED", reason: "Desistiu" });
+  expect([await open("novo@x.example"), await open("distrato@x.example")]).toEqual([
+    expect.stringContaining("foi cancelado"),
+    "done",
+  ]);
 });
