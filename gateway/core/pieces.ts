@@ -59,6 +59,21 @@ export async function inPortions<Item>(
   }
 }
 
+/** As `inPortions`, for what each night brings: a fault with one record is logged, and the others get their work. */
+export const eachAlone = <Item>(context: Context, items: Iterable<Item>, work: (item: Item) => void): Promise<void> =>
+  inPortions(
+    items,
+    (item) => {
+      try {
+        context.transaction(() => work(item));
+      } catch (error) {
+        if (!context.store.isOpen) throw error;
+        console.error(`Company ${context.orgId}:`, error);
+      }
+    },
+    (turn) => context.transaction(turn),
+  );
+
 /** As `inPortions`, with the results of the work. */
 export async function mapInPortions<Item, Result>(
   items: Iterable<Item>,

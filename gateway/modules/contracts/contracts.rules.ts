@@ -447,12 +447,15 @@ async function renewAll(context: Context, waiting: readonly PedidoJson[], until:
     waiting,
     (found) => {
       try {
-        renewDue(context, found.id!, until, result);
+        context.transaction(() => renewDue(context, found.id!, until, result));
       } catch (failure) {
-        // A refusal for one contract must not stop the others; it is tried again the next day.
-        if (!(failure instanceof Refusal)) throw failure;
-        result.problems.push(`${documentLabel(found)}: ${failure.message}`);
-        tellStopped(context, found, failure.message);
+        // One contract must not stop the others; it is tried again the next day.
+        if (!context.store.isOpen) throw failure;
+        const isRefused = failure instanceof Refusal;
+        if (!isRefused) console.error(failure);
+        const reason = isRefused ? failure.message : "Houve uma falha do sistema.";
+        result.problems.push(`${documentLabel(found)}: ${reason}`);
+        tellStopped(context, found, reason);
       }
     },
     (turn) => context.transaction(turn),

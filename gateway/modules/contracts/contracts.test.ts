@@ -32,7 +32,7 @@ import { receivePayments } from "../orders/shared/receiving.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { amountFor } from "../pos/shared/charging.ts";
 import { chargeLate } from "./shared/late.ts";
-import { passOverLeavers } from "./shared/renewal.ts";
+import { beforeRenewing, passOverLeavers } from "./shared/renewal.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -1534,4 +1534,22 @@ it("owes a cycle that is paid by boleto on its due date, unless somebody chose a
     ["2027-03-20"],
     ["2027-03-12"],
   ]);
+});
+
+it("renews all others when one contract fails, and says so", async () => {
+  at("2027-03-10");
+  const [broken, whole] = [await make({}, { pessoa: { nome: "Falha" } }), await make()];
+  const isBroken = { current: true };
+  beforeRenewing((_context, next) => {
+    if (isBroken.current && next.pessoa?.nome === "Falha") throw new TypeError("no such thing");
+    return next;
+  });
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  at("2027-04-10");
+  expect((await renewContracts(clock)).problems).toEqual([expect.stringContaining("falha do sistema")]);
+  logged.mockRestore();
+  expect(now(whole).contract!.recurrenceCreatedId).toBeTruthy();
+  isBroken.current = false;
+  await renewContracts(clock);
+  expect(now(broken).contract!.recurrenceCreatedId).toBeTruthy();
 });

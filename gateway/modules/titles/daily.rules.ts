@@ -9,7 +9,7 @@ import { inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { inPortions } from "../../core/pieces.ts";
+import { eachAlone, inPortions } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay, lastDayOfWork } from "../../core/starting.ts";
@@ -148,16 +148,10 @@ const findRecurring = inReaderThread("recurring titles", (context) =>
 
 /** Creates the recurring titles that are due. There may be several if the server was off for some time. */
 export async function continueRecurring(context: Context): Promise<void> {
-  await inPortions(await findRecurring(context, {}), (id) => {
+  await eachAlone(context, await findRecurring(context, {}), (id) => {
     let last = titles(context).find(id);
     if (last?.periodicidadeProximaGerada || last?.situacao === "CANCELADO") return;
-    try {
-      while (last) last = makeNext(context, last);
-    } catch (error) {
-      // The others get their next one all the same; this one is tried again the next day.
-      if (!context.store.isOpen) throw error;
-      console.error(`Title ${id} was not continued:`, error);
-    }
+    while (last) last = makeNext(context, last);
   });
 }
 everyDay(continueRecurring);
@@ -173,32 +167,36 @@ export async function settleAutomatically(context: Context): Promise<void> {
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  await inPortions(due.filter(isPlanned), ({ id = "", vencimento, tipoPagamento, pagamentos = [], ...title }) => {
-    // Ids of older payments have no date, so compare their day.
-    const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
-      known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
-    if (pagamentos.some(isOf)) return;
-    const { formaPagamentoId, caixaId } = title.formaPagamentoPadrao!;
-    const account = findAccount(context, caixaId);
-    // The planned account is gone, and the method names no other: the money must not leave any odd one.
-    if (caixaId && !account && !context.records(PaymentMethodSchema).find(formaPagamentoId ?? "")?.caixaId) return;
-    try {
-      bookPayment(context, id, {
-        // The date in the id prevents a second payment for the same due date, even if the first was cancelled.
-        id: `auto-${id}-${dayOf(vencimento!)}`,
-        situacao: "EFETIVADO",
-        formaPagamentoId,
-        // Says that it is no cash, even if the payment method was deleted.
-        tipoPagamento,
-        // If the account was deleted, that of the payment method is used.
-        caixaId: account?.id,
-        dataHora: vencimento,
-      });
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      console.warn(`Title ${id} was not settled by itself: ${error.message}`);
-    }
-  });
+  await eachAlone(
+    context,
+    due.filter(isPlanned),
+    ({ id = "", vencimento, tipoPagamento, pagamentos = [], ...title }) => {
+      // Ids of older payments have no date, so compare their day.
+      const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
+        known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
+      if (pagamentos.some(isOf)) return;
+      const { formaPagamentoId, caixaId } = title.formaPagamentoPadrao!;
+      const account = findAccount(context, caixaId);
+      // The planned account is gone, and the method names no other: the money must not leave any odd one.
+      if (caixaId && !account && !context.records(PaymentMethodSchema).find(formaPagamentoId ?? "")?.caixaId) return;
+      try {
+        bookPayment(context, id, {
+          // The date in the id prevents a second payment for the same due date, even if the first was cancelled.
+          id: `auto-${id}-${dayOf(vencimento!)}`,
+          situacao: "EFETIVADO",
+          formaPagamentoId,
+          // Says that it is no cash, even if the payment method was deleted.
+          tipoPagamento,
+          // If the account was deleted, that of the payment method is used.
+          caixaId: account?.id,
+          dataHora: vencimento,
+        });
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        console.warn(`Title ${id} was not settled by itself: ${error.message}`);
+      }
+    },
+  );
 }
 everyDay(settleAutomatically);
 

@@ -8,7 +8,7 @@ import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, owedCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
-import { inPortions } from "../../../core/pieces.ts";
+import { eachAlone } from "../../../core/pieces.ts";
 import { changeOrder, orders } from "../../orders/shared/orders.ts";
 import { tellTakenBack } from "../../orders/shared/takenBack.ts";
 import { debtOn } from "../../titles/shared/debt.ts";
@@ -81,7 +81,7 @@ export async function chargeLate(context: Context): Promise<void> {
     match: { tipo: CONTRACT, situacao: "PENDENTE" },
     conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }],
   });
-  await inPortions(late, ({ id = "" }) => {
+  await eachAlone(context, late, ({ id = "" }) => {
     const order = orders(context).find(id);
     const encargos = order ? fromCents(lateChargesOf(context, order)) : 0;
     const owed = order ? owedCents({ ...order, contract: { ...order.contract, encargos } }) : 0;

@@ -18,7 +18,7 @@ import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { apart } from "../../../core/once.ts";
-import { inPortions } from "../../../core/pieces.ts";
+import { eachAlone } from "../../../core/pieces.ts";
 import { followRecords } from "../../../core/records.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
@@ -157,7 +157,7 @@ export async function passOverLeavers(context: Context): Promise<void> {
     match: { tipo: CONTRACT, situacao: "PENDENTE" },
     conditions: [{ fieldName: "contract.previousDueDate", operator: "GTE", value: startOf(today()) }],
   });
-  await inPortions(coming, (order) => {
+  await eachAlone(context, coming, (order) => {
     const { id = "", vendedor, produtos = [], servicos = [] } = order;
     const named = [vendedor?.id, ...produtos.map((line) => line.vendedorId)];
     const found = [...named, ...servicos.flatMap((line) => [line.vendedorId, line.tecnicoId])].filter(
@@ -187,7 +187,7 @@ export async function followKits(context: Context): Promise<void> {
     const begin = contract.previousDueDate || contract.startDate;
     return begin && dayOf(begin) >= today() && !nfeId && !nfceId;
   });
-  await inPortions(coming, (order) => {
+  await eachAlone(context, coming, (order) => {
     if (withKitsOfToday(context, order) !== order)
       changeOrder(context, order.id!, (stored) => withKitsOfToday(context, stored), { right: null });
   });
