@@ -28,6 +28,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { UNDONE } from "../../../src/modules/nfe/shared/acceptedOn.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -1703,7 +1704,7 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     const told = () =>
       notes(companies.as("shop.admin"))
         .get(note.id!)
-        .eventos?.map(({ codigo }) => codigo);
+        .eventos?.flatMap(({ codigo }) => (codigo === UNDONE ? [] : codigo));
     expect(told()).toEqual(["210220"]);
     expect((await undo(note)).nfe.situacao).toBe("PENDENTE");
     await accept(note, { emitirEventoConfirmacao: true });
@@ -1740,31 +1741,39 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect([...moved, ...owed].map(({ createdAt }) => createdAt)).toEqual([moment, moment, moment]);
   });
 
-  it("is a purchase of one month, though its acceptance was undone and repeated after that", async () => {
-    const shop = companies.as("shop.admin");
-    const spent = () =>
-      ["2027-03", "2027-04"].map((month, index) => {
-        const [start, end] = [new Date(`${month}-01T03:00Z`), new Date(`2027-0${index + 4}-01T02:59Z`)];
-        return sum(
-          Array.from(earnings(shop, { start, end, isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)),
-        );
+  it.each([
+    ["the same month", undefined, [1000, 0, true]],
+    ["the next one", "2027-04-01T20:00:00Z", [0, 1000, false]],
+  ])(
+    "is a purchase of one month, though its acceptance was undone and repeated later, for %s",
+    async (_, again, expected) => {
+      const shop = companies.as("shop.admin");
+      const spent = () =>
+        ["2027-03", "2027-04"].map((month, index) => {
+          const [start, end] = [new Date(`${month}-01T03:00Z`), new Date(`2027-0${index + 4}-01T02:59Z`)];
+          return sum(
+            Array.from(earnings(shop, { start, end, isCash: false, currency: "BRL" }), ({ amount }) =>
+              fromCents(amount),
+            ),
+          );
+        });
+      const before = spent();
+      const note = await send({}, 10, 100);
+      await addInstalment(note, 1000);
+      await accept(note);
+      vi.useFakeTimers({ now: new Date("2027-04-02T12:00:00Z"), toFake: ["Date"] });
+      await undo(note);
+      await accept(note, { entradaDataHoraAceite: again });
+      const moved = shop.records(MovimentoEstoqueSchema).list({
+        match: { origemId: note.id },
+        conditions: [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: "2027-03-31" }],
       });
-    const before = spent();
-    const note = await send({}, 10, 100);
-    await addInstalment(note, 1000);
-    const entradaDataHoraAceite = new Date().toISOString();
-    await accept(note, { entradaDataHoraAceite });
-    vi.useFakeTimers({ now: new Date("2027-04-02T12:00:00Z"), toFake: ["Date"] });
-    await undo(note);
-    await accept(note, { entradaDataHoraAceite });
-    expect(spent().map((now, month) => Math.round(before[month]! - now))).toEqual([1000, 0]);
-    // Nor does an inventory of March have its goods twice.
-    const moved = shop.records(MovimentoEstoqueSchema).list({
-      match: { origemId: note.id },
-      conditions: [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: "2027-03-31" }],
-    });
-    expect(moved.map(({ tipo }) => tipo)).toEqual(["ENTRADA"]);
-  });
+      vi.useRealTimers();
+      // Nor does an inventory of March have other goods than its books.
+      const held = sum(moved.map(({ tipo, quantidade = 0 }) => (tipo === "SAIDA" ? -quantidade : quantidade)));
+      expect([...spent().map((now, month) => Math.round(before[month]! - now)), held > 0]).toEqual(expected);
+    },
+  );
 });
 
 it("refuses documents that are none of the company's business", async () => {

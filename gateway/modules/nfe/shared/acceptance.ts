@@ -30,6 +30,7 @@ import {
   STOCK_EVENT,
   SUPPLIER_ENTRY,
 } from "../../../../src/modules/nfe/shared/codes.ts";
+import { acceptedOn, UNDONE } from "../../../../src/modules/nfe/shared/acceptedOn.ts";
 import { isPriceless, stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { demandOwnWork } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
@@ -43,6 +44,7 @@ import { broughtBills } from "../../titles/shared/brought.ts";
 import { setOffByNote, takeBackNotesSetOff } from "../../titles/shared/owedBack.ts";
 import {
   dateBack,
+  forgetTakenBack,
   keepTitle,
   likeTitle,
   makeTitles,
@@ -364,7 +366,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
         situacao: "ACEITA",
         entradaMotivoRejeicao: "",
         entradaAplicaCalculoVendaCusto: request.entradaAplicaCalculoVendaCusto,
-        entradaDataHoraAceiteRejeicao: request.entradaDataHoraAceite ?? new Date().toISOString(),
+        entradaDataHoraAceiteRejeicao: request.entradaDataHoraAceite ?? acceptedOn(note),
       },
       { version: true },
     );
@@ -620,14 +622,6 @@ function lessOwed(context: Context, note: NfeJson): string[] {
   return settled.map((title) => `O fornecedor descontou aqui o que devia: ${titleLabel(title)}.`);
 }
 
-/** When an earlier acceptance was taken off the income statement, since it was undone after its month. */
-const takenOffAt = (context: Context, id: string): string | undefined =>
-  titles(context)
-    .hidden({ match: { origem: PURCHASE, origemId: id } })
-    .flatMap(({ data }) => data.mudancas?.at(-1)?.em ?? [])
-    .toSorted()
-    .at(-1);
-
 /** How the payable of an instalment is called, and what it is about. */
 function billOf({ numero, duplicatas = [] }: NfeJson, row: NfeDuplicataJson) {
   const place = duplicatas.indexOf(row) + 1;
@@ -644,6 +638,8 @@ function makePayables(context: Context, note: NfeJson, brought: ReadonlyMap<NfeD
   // The return of the sale has settled the amount with the customer.
   if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
   const accounts = accountsOf(context, note);
+  // An acceptance that was undone after its month went on counting there.
+  forgetTakenBack(context, { origem: PURCHASE, origemId: id });
   const made = makeTitles(
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
@@ -658,8 +654,7 @@ function makePayables(context: Context, note: NfeJson, brought: ReadonlyMap<NfeD
       }))
       .filter((_, index) => !brought.has(duplicatas[index]!)),
   );
-  // The month of an acceptance that was undone later has this purchase already.
-  const moment = takenOffAt(context, id) ?? enteredBefore(note);
+  const moment = enteredBefore(note);
   if (moment) for (const { id = "" } of made) dateBack(context, id, moment);
 }
 
@@ -727,9 +722,12 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
       (note.produtos ?? []).map((item) => [productIdOf(item), unitCost(item)]),
     );
     takeBackCodes(context, note);
-    const { entradaDataHoraAceiteRejeicao: _1, ...rest } = withoutSupplierCredit(context, note);
-    const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);
-    const undone = { ...rest, ...asSent(context, rest), eventos };
+    const { entradaDataHoraAceiteRejeicao: dataHoraEvento, ...rest } = withoutSupplierCredit(context, note);
+    const eventos = (rest.eventos ?? []).filter(({ codigo }) => codigo !== STOCK_EVENT);
+    const event = noteEvent(context, UNDONE, `Aceite de ${dayText(dayOf(dataHoraEvento!))} desfeito`, {
+      dataHoraEvento,
+    });
+    const undone = { ...rest, ...asSent(context, rest), eventos: [...eventos, event] };
     return keepNote(context, isCancelledByIssuer(note) ? asCancelled(undone) : { ...undone, situacao: "PENDENTE" }, {
       version: true,
     });

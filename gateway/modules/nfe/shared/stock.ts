@@ -1,6 +1,5 @@
 /** Stock movements of notes, except for goods that their order has moved. */
 import { BatchSchema } from "#schema/batch/batch_pb.js";
-import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -17,6 +16,7 @@ import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import {
+  forgetUndone,
   moveStock as move,
   movementOf,
   reverseStock,
@@ -238,19 +238,6 @@ export function returnStock(context: Context, note: NfeJson): void {
 export const enteredBefore = ({ entradaDataHoraAceiteRejeicao: moment = "" }: NfeJson): string | undefined =>
   moment && dayOf(moment) < today() ? moment : undefined;
 
-/**
- * When the goods of the note come in. An earlier acceptance has its own days in stock, until it was undone: on these they must not be there twice.
- */
-function entersAt(context: Context, note: NfeJson): string | undefined {
-  const typed = enteredBefore(note);
-  const { origem, origemId } = documentOf(note);
-  const out = context
-    .records(MovimentoEstoqueSchema)
-    .list({ match: { origem, origemId }, conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" }] })
-    .map(({ createdAt = "" }) => Date.parse(createdAt) + 1);
-  return typed && new Date(Math.max(Date.parse(typed), ...out)).toISOString();
-}
-
 /** Units that came without the serial numbers under which they are sold: a sale asks only for those that it finds. */
 function unnumbered(context: Context, lines: readonly StockLine[]): string[] {
   const products = context.records(ProdutoSchema);
@@ -287,6 +274,7 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  postLines(context, note, entering, entersAt(context, note));
+  forgetUndone(context, documentOf(note));
+  postLines(context, note, entering, enteredBefore(note));
   return [...told, ...unnumbered(context, entering)];
 }

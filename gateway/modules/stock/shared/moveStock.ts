@@ -549,6 +549,21 @@ export function reverseStock(
   });
 }
 
+/** A document that moves its goods again does so on its new day alone: what was undone of it leaves with the moment in which it came. */
+export function forgetUndone(context: Context, { origem, origemId }: StockDocument): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const undone = {
+    match: { origem, origemId },
+    conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" as const }],
+  };
+  for (const back of movements.list(undone)) {
+    const came = Date.parse(movements.find(back.estornoDeId!)?.createdAt ?? "");
+    if (!came) continue;
+    const data = { ...back, createdAt: new Date(came + 1).toISOString() } as JsonObject;
+    context.store.put(MovimentoEstoqueSchema.typeName, context.orgId, { id: back.id!, data });
+  }
+}
+
 /** What a correction has moved because of this movement, even if both were undone since. */
 const correctionsOf = (context: Context, { id }: MovimentoEstoqueJson, origemId: string) =>
   context

@@ -317,6 +317,16 @@ export function takeBackTitles(
   });
 }
 
+/** Titles of the document that were taken back after their month no longer count in it: the document makes them again, for another day. */
+export function forgetTakenBack(context: Context, match: Partial<TitleOrigin>): void {
+  for (const entry of titles(context).hidden({ match }))
+    if (entry.data.mudancas?.length)
+      context.store.put(ContasSchema.typeName, context.orgId, {
+        ...entry,
+        data: { ...entry.data, mudancas: [] } as JsonObject,
+      });
+}
+
 /**
  * Undoes what has left the sale's account for its titles, also for those that were cancelled or deleted before: the sale takes its whole amount
  * with it.
