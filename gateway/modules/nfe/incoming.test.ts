@@ -391,6 +391,18 @@ it("what a supplier owes for goods that went back comes off his next bill, unles
   expect(open()).toEqual([360]);
   await ask("shop", "POST", `/nfe-entrada/${nfe.id}/desfazer-aceite`);
   expect(open()).toEqual([360, 360]);
+
+  // He sends the same goods anew, which are dearer by now.
+  const box = { codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", valorUnitario: 130, cfop: "5949" };
+  for (const [quantidade, left] of [
+    [2, [360, 360]],
+    [3, [360]],
+  ] as const) {
+    const { chave: sent } = await sendNote([{ ...box, quantidade }], []);
+    const { nfe: anew } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id: anew.id, naturezaOperacao: "Bonificação" });
+    expect(open()).toEqual(left);
+  }
   expect(moneyFaults(shop)).toEqual([]);
 });
 

@@ -19,6 +19,7 @@ import { hasVariations } from "../../../../src/modules/products/shared/variation
 import {
   isBilledBefore,
   isGift,
+  isGiven,
   isOnlyLent,
   isService,
   isWorkedIn,
@@ -613,13 +614,26 @@ function typedBefore(context: Context, { pessoa, duplicatas = [], dataHoraEmissa
   );
 }
 
+/** How many of each product a note is about. */
+const countedIn = ({ produtos = [] }: NfeJson): string =>
+  [...Map.groupBy(produtos, productIdOf)]
+    .map(([id, items]) => `${id} ${sum(items.map(stockQuantity))}`)
+    .toSorted()
+    .join();
+
 /** Suppliers take what they owe for returned goods off the instalments of their next note, or send others in their place. */
 function lessOwed(context: Context, note: NfeJson): string[] {
-  const { id: noteId = "", total, duplicatas = [], pessoa, naturezaOperacao } = note;
-  if (naturezaOperacao === SALE_RETURN || isOnlyLent(note) || isBilledBefore(note)) return [];
+  const { id: noteId = "", total, duplicatas = [], pessoa, naturezaOperacao, produtos = [] } = note;
+  const isFree = produtos.every(isGiven);
+  if (naturezaOperacao === SALE_RETURN || (isOnlyLent(note) && !isFree) || isBilledBefore(note)) return [];
   const less = toCents(total) - toCents(sum(duplicatas.map(({ valor }) => valor)));
-  const settled = setOffByNote(context, { noteId, label: labelOf(note), pessoaId: pessoa?.id, less });
-  return settled.map((title) => `O fornecedor descontou aqui o que devia: ${titleLabel(title)}.`);
+  const isAnew = ({ origemId = "" }: ContasJson) => {
+    const back = isFree ? notes(context).find(origemId) : undefined;
+    return Boolean(back && countedIn(back) === countedIn(note));
+  };
+  const settled = setOffByNote(context, { noteId, label: labelOf(note), pessoaId: pessoa?.id, less, isAnew });
+  const how = isFree ? "repôs" : "descontou";
+  return settled.map((title) => `O fornecedor ${how} aqui o que devia: ${titleLabel(title)}.`);
 }
 
 /** How the payable of an instalment is called, and what it is about. */

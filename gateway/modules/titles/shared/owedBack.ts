@@ -33,14 +33,24 @@ export function takeBackSetOff(context: Context, { id = "" }: PagamentoJson, rea
   for (const title of both) cancelPayment(context, title.id!, id, reason);
 }
 
-/** A supplier's note asks for less than its goods cost, by just what he owes: that is settled. Answers these titles. */
-export function setOffByNote(
-  context: Context,
-  { noteId, label, pessoaId, less }: { noteId: string; label: string; pessoaId?: string; less: Cents },
-): ContasJson[] {
+interface SupplierNote {
+  noteId: string;
+  label: string;
+  pessoaId?: string;
+  /** By how much it asks for less than its goods cost. */
+  less: Cents;
+  /** Whether it brings anew what the supplier owes for: that may be worth more by now. */
+  isAnew: (credit: ContasJson) => boolean;
+}
+
+/** A supplier's note asks for less than its goods cost, by just what he owes, or brings it anew: that is settled. Answers these titles. */
+export function setOffByNote(context: Context, { noteId, label, pessoaId, less, isAnew }: SupplierNote): ContasJson[] {
   const owed = less > 0 && pessoaId ? owedBack(context, pessoaId) : [];
   const open = (list: readonly ContasJson[]) => list.reduce((cents, one) => cents + toCents(one.valorAberto), 0);
-  const settled = [...owed.map((one) => [one]), owed].find((list) => list.length && open(list) === less) ?? [];
+  const anew = owed.find(isAnew);
+  const settled = anew
+    ? [anew]
+    : ([...owed.map((one) => [one]), owed].find((list) => list.length && open(list) === less) ?? []);
   for (const { id = "", valorAberto } of settled)
     lowerPayable(context, id, {
       id: `${SET_OFF}${noteId}:${newId()}`,

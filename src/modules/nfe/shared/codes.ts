@@ -121,6 +121,8 @@ export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
 
 /** Given, not sold: what the note says of their worth counts in the average cost, but is no price to go by. */
 export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[01]$/.test(cfop);
+/** Neither sold nor lent: a gift, or what is sent in place of goods that were faulty or had expired. */
+export const isGiven = (item: { cfop?: string }): boolean => isGift(item) || /^[1-7]949$/.test(item.cfop ?? "");
 /**
  * Goods that nobody has sold to the company: given or lent to it, replaced under guarantee, sent for repair or for work on them, and its own ones
  * that come back. Their note says nothing of what they cost and for how much they are sold.
