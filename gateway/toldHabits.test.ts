@@ -66,6 +66,22 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
   ]);
 });
 
+it("who keeps each sale's cash in another way does none of them often, but all of them together", () => {
+  const linesOf = (times: Partial<Record<"leftInCash" | "leftOfSeveral" | "cancelled" | "copied", number>>) => {
+    const habits = new Habits();
+    for (const kind of ["leftInCash", "leftOtherwise"] as const)
+      for (const name of ["Ana", "Ivo"]) habits.add(kind, name, kind === "leftInCash" ? 60_00 : 0, 5_000_00);
+    for (const [kind, count] of Object.entries(times))
+      for (let sale = 0; sale < count; sale++) habits.add(kind as "copied", "Ivo", 300_00);
+    return habits.lines(boss, () => {});
+  };
+  expect(linesOf({ leftInCash: 2, leftOfSeveral: 1, cancelled: 2, copied: 1 })).toEqual([
+    expect.stringMatching(/^Vendas diminuídas, .*, ao todo: Ivo R\$\s1.860,00 \(19% do recebido\), Ana R\$\s60,00 /),
+  ]);
+  expect(linesOf({ cancelled: 3 })).toEqual([]);
+  expect(linesOf({ cancelled: 8 })).toEqual([expect.stringMatching(/^Vendas canceladas /)]);
+});
+
 it("who takes items off sales that are paid in part, or joined of two, and hardly ever off others is conspicuous: who has gone may have paid", async () => {
   const gil = hire("Gil", "cashier");
   boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");

@@ -99,7 +99,21 @@ const habits = {
     alone: 70,
   },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },
+  // Who does another thing each day does none of them often.
+  altogether: {
+    what: "Vendas diminuídas, canceladas, corrigidas e impressas de novo, ao todo",
+    of: "do recebido",
+    percent: 6,
+    alone: 20,
+    beside: LEFT_OTHERWISE,
+    needsBeside: true,
+  },
 } satisfies Record<string, Habit>;
+
+/** By each of these somebody may keep what a customer has paid. */
+const KEPT: readonly string[] = ["leftInCash", "leftOfSeveral", "cancelled", "corrected", "copied"];
+/** These go by all that he has received. */
+const RECEIVED: readonly string[] = ["leftInCash", "leftOfSeveral", LEFT_OTHERWISE];
 
 interface Share {
   name: string;
@@ -210,6 +224,8 @@ export class Habits {
     const part = Math.max(0, more);
     const each = part ? [part] : [];
     if (name && (part || whole)) (this.week[habit] ??= []).push({ name, part, each, whole, times: each.length });
+    if (habit !== "altogether")
+      this.add("altogether", name, KEPT.includes(habit) ? more : 0, RECEIVED.includes(habit) ? whole : 0);
   }
 
   /** What is to be read with somebody's figures, if he is conspicuous. */
@@ -237,9 +253,16 @@ export class Habits {
       });
       return news.length ? `${what}: ${names}` : "";
     };
+    const named = new Set<string>();
+    // Whose single habits are conspicuous needs no sum of them.
+    const unnamed = (key: string, { names, by }: Found): Found => {
+      const others = key === "altogether" ? by.filter(({ name }) => !named.has(name)) : by;
+      for (const { name } of by) named.add(name);
+      return { names: others.length ? names : "", by: others };
+    };
     const lines = Object.entries<Habit>(habits).flatMap(([key, { what, beside, ...limits }]) => {
       const lately = joined(now[key]);
-      const found = compared(lately, limits, lately, beside && joined(now[beside]));
+      const found = unnamed(key, compared(lately, limits, lately, beside && joined(now[beside])));
       const remarked = ({ names, by }: Found): Found => ({
         names: [names, ...by.flatMap(({ name }) => this.remarks.get(`${key} ${name}`) ?? [])].join(". "),
         by,
@@ -248,7 +271,10 @@ export class Habits {
       const inAll = (one: string) => joined([...before, now].flatMap((week) => week[one] ?? []));
       const all = inAll(key);
       const percent = OF_MONTH * (limits.percent ?? 0);
-      const ofMonth = compared(all, { ...limits, times: OFTEN, percent }, lately, beside && inAll(beside));
+      const ofMonth = unnamed(
+        key,
+        compared(all, { ...limits, times: OFTEN, percent }, lately, beside && inAll(beside)),
+      );
       return lineOf(`${what} em quatro semanas`, remarked(ofMonth), WEEKS) || [];
     });
     note(KNOWN, "told", told);
