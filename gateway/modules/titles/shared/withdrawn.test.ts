@@ -486,6 +486,26 @@ it("asks the office about what a cashier has given back to a colleague already, 
   vi.useRealTimers();
 });
 
+it("asks about a supplier's bill that falls due weeks after his driver was paid from the till", async () => {
+  const shop = makeShop("drivers");
+  const { ana, lia } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  shop.sell("lia", 400);
+  const [drinks] = makeTitles(ana, { tipo: "pag", origem: "NFE_ENTRADA", origemId: "812" }, [
+    { key: "1", descricao: "NF-e 812", valor: 124, pessoaNome: "Serra Azul Ltda" },
+  ]);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 124, motivo: "Refrigerante, ao motorista" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 21 * 86_400_000 });
+  const pay = (withdrawnBefore?: boolean) => {
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 124 };
+    return call(ana, "POST", "/contas/add-pagamento", { id: drinks!.id, pagamento, withdrawnBefore });
+  };
+  expect(await outcome(pay())).toMatch(/124,00 saíram do caixa/);
+  await pay(true);
+  expect([shop.inSafe(), shop.inSales(), moneyFaults(ana)]).toEqual([0, 276, []]);
+  vi.useRealTimers();
+});
+
 it("takes nothing off the bills of a supplier in whose name there is such a word", async () => {
   const shop = makeShop("milk");
   const { ana } = shop.people;

@@ -43,7 +43,11 @@ const DAYS = 10;
 const MARKET_DAYS = 4;
 
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
-const sinceDays = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+const daysBefore = (moment: number, days: number) => new Date(moment - days * 86_400_000).toISOString();
+const sinceDays = (days: number) => daysBefore(Date.now(), days);
+
+/** Whether a delivery has brought it: some drivers take its money along at once, weeks before it is due. */
+const isOfDelivery = ({ origem }: ContasJson): boolean => origem === "ENTRADA" || origem === "NFE_ENTRADA";
 
 type Bill = readonly [title: ContasJson, payment: Payment];
 
@@ -80,6 +84,7 @@ function withdrawalsFor(
 ): MovimentoCaixaJson[] {
   if (title.tipo !== "pag" || isForeign(title.tipoMoeda)) return [];
   const isUnnamed = isUnnamedIn(context);
+  const since = isOfDelivery(title) ? daysBefore(Date.parse(title.createdAt!), DAYS) : sinceDays(DAYS);
   const isGone = (movement: MovimentoCaixaJson) =>
     movement.source === "SANGRIA"
       ? staysOutside(context, movement)
@@ -90,7 +95,7 @@ function withdrawalsFor(
     (movement) =>
       toCents(movement.valor) <= -cents &&
       !isForeign(movement.tipoMoeda) &&
-      (movement.createdAt! >= sinceDays(DAYS) || isFor(movement, title)) &&
+      (movement.createdAt! >= since || isFor(movement, title)) &&
       isGone(movement),
   );
 }
@@ -186,7 +191,11 @@ function withdrawalFor(
   // A cashier has given back what a colleague had spent, and the office sends him as much the same evening. A cleaner gets as much each time.
   if (!isCash(context, payment)) {
     const isHis = (movement: MovimentoCaixaJson) => isFor(movement, title) && !isCalledAdvance(movement, title);
-    const his = equal.findLast((movement) => movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement));
+    // Whoever hands a driver his money writes what he has brought, and not the name on the note. Round sums leave for other things, too.
+    const isForDriver = isOfDelivery(title) && (cents % 10_00 !== 0 || equal.length === 1);
+    const his = equal.findLast(
+      (movement) => isForDriver || (movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement)),
+    );
     return his && !paidAsMuch(context, title, false).length ? his : undefined;
   }
   // What owners take home from the till each evening is no such sum.
