@@ -47,9 +47,11 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
   const isOpposite = (other: FechamentoCaixaJson) => cashFound(other) === -found && !other.explicacoes?.length;
   const last = lastCount(context, drawer, { except: closing.id });
   if (last?.situacao === "ACEITO" && isOpposite(last)) return last;
+  // Sales written on paper while the line was down are typed by somebody else some days later. Two round sums may just be two mistakes.
+  const apart = found % 10_00 === 0 ? DAY : 7 * DAY;
   const near = [
-    { fieldName: "dataHoraFinal", operator: "GTE", value: new Date(at - DAY).toISOString() },
-    { fieldName: "dataHoraFinal", operator: "LTE", value: new Date(at + DAY).toISOString() },
+    { fieldName: "dataHoraFinal", operator: "GTE", value: new Date(at - apart).toISOString() },
+    { fieldName: "dataHoraFinal", operator: "LTE", value: new Date(at + apart).toISOString() },
   ] as const;
   return closings(context)
     .list({ match: { situacao: "ACEITO" }, conditions: [...near] })

@@ -443,18 +443,24 @@ it.each(["before", "after"])(
   },
 );
 
-it("the cash of a sale that is entered after the month's last count is income once, and in that month", async () => {
-  const shop = makeShop("forgotten");
-  shop.sell("lia", 249);
-  await shop.accept(await shop.count("lia", 297), "safe");
-  shop.sell("lia", 48);
-  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
-  await shop.accept(await shop.count("lia", 0), "safe", { lancaFalta: true });
-  vi.useRealTimers();
-  const booked = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", valor: -48 } });
-  const [takenBack] = booked.filter(({ descricao }) => descricao?.startsWith("Dinheiro contado errado"));
-  expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
-});
+it.each([
+  ["the next day", "lia", 1],
+  ["by a colleague, from what was written on paper while the line was down", "rui", 3],
+])(
+  "the cash of a sale that is entered after the month's last count is income once, in that month: %s",
+  async (_, who, days) => {
+    const shop = makeShop(`forgotten${who}`, true);
+    shop.sell("lia", 249);
+    await shop.accept(await shop.count("lia", 297), "safe");
+    shop.sell(who, 48);
+    vi.useFakeTimers({ now: Date.now() + days * 86_400_000, toFake: ["Date"] });
+    await shop.accept(await shop.count(who, 0), "safe", { lancaFalta: true });
+    vi.useRealTimers();
+    const booked = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", valor: -48 } });
+    const [takenBack] = booked.filter(({ descricao }) => descricao?.startsWith("Dinheiro "));
+    expect(dayOf(takenBack!.competence!)).toBe("2027-03-31");
+  },
+);
 
 const unfinished = { tipo: "ped", situacao: "PENDENTE", deviceInfo: { appType: "APP_TYPE_PDV" } } as const;
 it.each([
