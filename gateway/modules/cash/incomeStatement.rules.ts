@@ -5,7 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, type Cents } from "../../../src/core/money/money.ts";
 import { addUp, statementHtml } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -63,15 +63,21 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   };
 });
 
+/** What nobody has named of the cash that left a drawer. Where as much came into one on the same day, it was that one's change. */
+function goneUnnamed(context: Context, wanted: Wanted): Cents {
+  const unnamed = [...drawerCash(context, wanted)].filter(({ planoContaId }) => !planoContaId);
+  const placeOf = (cash = "", cents: Cents) => `${dayOf(cash)} ${cents}`;
+  const came = unnamed.filter(({ cents }) => cents > 0).map(({ cash, cents }) => placeOf(cash, cents));
+  const isChange = (place: string) => came.includes(place) && came.splice(came.indexOf(place), 1).length > 0;
+  return addCents(unnamed.map(({ cash, cents }) => (cents < 0 && !isChange(placeOf(cash, -cents)) ? -cents : 0)));
+}
+
 /** Who sells goods reads the result as his profit, and has to know when their cost counts; and what of the till's cash is not in it. */
 function withNotices(dre: DreJson, orgs: readonly Context[], wanted: Wanted): DreJson {
   if (!dre.items?.length) return dre;
   // Nobody knows yet which cost centre they are for.
   const asked = wanted.centroCustoId ? [] : orgs;
-  const unnamed = asked.flatMap((own) =>
-    [...drawerCash(own, wanted)].filter((one) => !one.planoContaId && one.cents < 0),
-  );
-  const gone = fromCents(-unnamed.reduce((total, { cents }) => total + cents, 0));
+  const gone = fromCents(addCents(asked.map((own) => goneUnnamed(own, wanted))));
   const when = wanted.isCash ? "são pagas" : "são lançadas";
   const notices = [
     gone > 0 &&

@@ -162,6 +162,9 @@ it("counts what was bought with the till's cash once somebody has said what it w
   const till = (path: string, more: object) => shop.call(ana, "POST", `/fechamento-caixa/${path}`, more);
   await till("abertura", { valor: 100 });
   await till("sangria", { valor: 12, motivo: "Gelo" });
+  // Change for another till is no expense.
+  await till("sangria", { valor: 50, motivo: "Troco do caixa 2" });
+  await till("suprimento", { valor: 50, motivo: "Troco do caixa 1" });
   for (const { warnings } of await results()) expect(warnings!.join()).toMatch(/R\$.12,00 saíram da empresa/);
   const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "8", nome: "Gelo", tipo: "D" }).id!;
   const [ice] = ana.records(MovimentoCaixaSchema).list({ match: { source: "SANGRIA", valor: -12 } });
