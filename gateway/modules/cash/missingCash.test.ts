@@ -446,7 +446,7 @@ it.each(["before", "after"])(
 it.each([
   ["the next day", "lia", 1],
   ["by a colleague, from what was written on paper while the line was down", "rui", 3],
-])(
+] as const)(
   "the cash of a sale that is entered after the month's last count is income once, in that month: %s",
   async (_, who, days) => {
     const shop = makeShop(`forgotten${who}`, true);
