@@ -29,7 +29,7 @@ const draftOf = (
   volumes,
   duplicatas,
   referencias,
-  produtos: nota.produtos?.map((item) => priced(context, item, nota.naturezaOperacao)),
+  produtos: nota.produtos?.map((item) => priced(context, item, nota)),
 });
 
 /**

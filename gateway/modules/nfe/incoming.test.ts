@@ -515,7 +515,8 @@ it("the supplier owes what goes back of a purchase that was paid at once, or is 
   const { produtoId } = (await ask("shop", "GET", `/nfe-entrada/${bought.id}`)).nfe.produtos![0]!;
   const pessoa = { nome: "maker", cpfCnpj: "12345678000195", ie: "0623079040081", endCidadeCod, ...place };
   const impostos = { manual: true, icms: { origem: "0", cst: "900" }, pis: { cst: "49" }, cofins: { cst: "49" } };
-  const item = { produtoId, quantidade: 2, valorUnitario: 12, cfop: "5202", ncm: "04069020", impostos };
+  // Nobody types its price: it is worth what it has cost.
+  const item = { produtoId, quantidade: 2, cfop: "5202", ncm: "04069020", impostos };
   const { nfe: typed } = await ask("shop", "POST", "/nfe", {
     nfe: { finalidadeEmissao: "dev", pessoa, produtos: [item] },
   });

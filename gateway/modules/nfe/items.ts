@@ -1,6 +1,7 @@
 /** Fills in items with data of their products. */
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
@@ -93,15 +94,20 @@ export function inOtherUnit(context: Context, item: NfeProdutoJson): NfeProdutoJ
 
 /**
  * Sets the product's price for a typed item without one. Items from other documents keep theirs, even 0. What goes to another branch is worth what it
- * has cost: at its selling price, the company would own more by having moved it.
+ * has cost: at its selling price, the company would own more by having moved it. So is what goes back to its supplier, who would owe its profit.
  */
-export function priced(context: Context, item: NfeProdutoJson, nature = ""): NfeProdutoJson {
+export function priced(
+  context: Context,
+  item: NfeProdutoJson,
+  { naturezaOperacao, finalidadeEmissao, tipoOperacao }: NfeJson = {},
+): NfeProdutoJson {
   const products = context.records(ProdutoSchema);
   const [own, parent] = [item.variationProductId, item.produtoId].map((id) => (id ? products.find(id) : undefined));
   const price = own?.valorUnitario || parent?.valorUnitario || 0;
   const valorUnitario = item.valorUnitario || price;
-  const isMoved = isTransfer(item) || operationOf(nature) === "transferencia";
-  const costs = isMoved && valorUnitario === price ? [own, parent] : [];
+  const isMoved = isTransfer(item) || operationOf(naturezaOperacao) === "transferencia";
+  const goesBack = finalidadeEmissao === "dev" && tipoOperacao !== "e";
+  const costs = (isMoved || goesBack) && valorUnitario === price ? [own, parent] : [];
   const cost = costs.map((one) => one && costOf(context, one)).find(Boolean);
   return { ...item, valorUnitario: cost ? round(cost, 4) : valorUnitario };
 }

@@ -361,7 +361,7 @@ function serve(
     return {
       nfe: makeNote(context, tipo, {
         ...pick(nfe, typedMembers),
-        produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item, nfe.naturezaOperacao))),
+        produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item, nfe))),
         pagamentos: nfe.pagamentos,
       }),
     };
@@ -395,7 +395,7 @@ function serve(
       const { produtos = [] } = note;
       const known = produtos.find((item) => item.id === id);
       if (known && Number(known.quantidade) === Number(produto.quantidade)) return note;
-      const item = { ...completed(context, withTypedTaxes(priced(context, produto, note.naturezaOperacao))), id };
+      const item = { ...completed(context, withTypedTaxes(priced(context, produto, note))), id };
       return { ...note, produtos: known ? replaced(produtos, id, item) : [...produtos, item] };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
