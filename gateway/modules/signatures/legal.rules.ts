@@ -11,7 +11,9 @@ import {
   LegalTextService,
   type LegalBlockJson,
   type NoteSeverityJson,
+  type PartyJson,
 } from "#schema/legaldocs/text_pb.js";
+import { foldWords, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandSeen, tellsWriters } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -22,7 +24,7 @@ import { askAi } from "../ai/shared/askAi.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 import { blocksOf, linesAsPieces, piecesOf } from "./importedText.ts";
 import { arrangeText, asBlocks, draftText, reviewText, suggestText, summarizeText } from "./legalAi.ts";
-import { asHtml, dataOf, formats, groupsOf, linesOf, namedIn, plain, resolve } from "./texts.ts";
+import { asHtml, dataOf, formats, groupsOf, linesOf, namedIn, plain, resolve, valuesFor } from "./texts.ts";
 
 const documents = (context: Context) => context.records(LegalDocumentSchema);
 const method = LegalDocumentService.method;
@@ -97,7 +99,22 @@ const inStatus = (
 const termsOf = (document: LegalDocumentJson) =>
   pick(document, ["blocks", "source", "values", "parties", "value", "startDate", "endDate"]);
 
-rule(method.approve, ({ id = "", shown }, context) =>
+/** A copy of another customer's contract keeps his parties or his record: one of them would read and sign what is the other's. */
+function demandCustomer(context: Context, { source, parties = [] }: LegalDocumentJson): void {
+  const record = valuesFor(context, { sourceType: source?.type, recordId: source?.id });
+  const [name = "", document = ""] = [record["pessoa.nome"], onlyCpfCnpj(record["pessoa.documento"])];
+  const isHis = (party: PartyJson) =>
+    foldWords(party.name) === foldWords(name) || (document && onlyCpfCnpj(party.document) === document);
+  if (!name || parties.some(isHis)) return;
+  const names = parties.flatMap((party) => party.name || []).join(" e ");
+  throw new Refusal(
+    409,
+    "OTHER_PARTIES",
+    `Os dados do texto são de ${name}, e quem assina é ${names}. Confira o registro e as partes.`,
+  );
+}
+
+rule(method.approve, ({ id = "", shown, otherParties }, context) =>
   context.transaction(() => {
     const stored = documents(context).get(id);
     if (stored.status === "DOCUMENT_STATUS_APPROVED") return { legalDocument: stored };
@@ -116,6 +133,7 @@ rule(method.approve, ({ id = "", shown }, context) =>
           .join("; ")}.`,
         "blocks",
       );
+    if (!otherParties) demandCustomer(context, stored);
     return {
       legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_APPROVED", {
         approvedAt: new Date().toISOString(),

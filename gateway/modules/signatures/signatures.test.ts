@@ -457,7 +457,10 @@ it("fills a text from its record, names what is missing, and locks it when it is
       updateMask: { paths: Object.keys(legalDocument) },
     });
   expect(await outcome(approve())).toContain("Falta: Foro");
-  await update({ values: { "geral.foro": "Belo Horizonte/MG" } });
+  // The copy of another customer's contract, of which only the record was changed.
+  await update({ values: { "geral.foro": "Belo Horizonte/MG" }, parties: [{ id: "1", name: "Bia Reis" }] });
+  expect(await outcome(approve())).toContain("são de Rita Prado, e quem assina é Bia Reis");
+  await update({ parties: draft.parties as LegalDocumentJson["parties"] });
   expect((await approve()).legalDocument.status).toBe("DOCUMENT_STATUS_APPROVED");
   expect(await outcome(update({ value: 5 }))).toContain("não mudam mais");
   const [result] = await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);

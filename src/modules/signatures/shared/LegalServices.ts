@@ -161,11 +161,14 @@ export class LegalDocumentService extends BaseCrudService<LegalDocumentJson> {
     if (document?.id === this.record.id) this.setRecord(document);
   }
 
-  /** `shown` is the document as the user had it before him when he asked for it. */
-  async approve(shown: LegalDocumentJson): Promise<void> {
+  /**
+   * `shown` is the document as the user had it before him when he asked for it. `otherParties`: he knows that its record is that of
+   * somebody who is no party.
+   */
+  async approve(shown: LegalDocumentJson, otherParties = false): Promise<void> {
     const { id } = this.record;
     try {
-      this.take((await this.call(documentCalls.approve, { id, shown })).legalDocument);
+      this.take((await this.call(documentCalls.approve, { id, shown, otherParties })).legalDocument);
     } catch (failure) {
       // Somebody has changed it since: whoever approves reads that first.
       if (isRefusal(failure, "CHANGED_MEANWHILE")) this.take((await this.getRecordsByIds([id!]))[0]);
