@@ -69,7 +69,7 @@ it("who takes items off sales is conspicuous where these are paid in cash, and o
 it("who keeps each sale's cash in another way does none of them often, but all of them together", () => {
   const linesOf = (times: Partial<Record<"leftInCash" | "leftOfSeveral" | "cancelled" | "copied", number>>) => {
     const habits = new Habits();
-    for (const kind of ["leftInCash", "leftOtherwise"] as const)
+    for (const kind of ["leftInCash", "leftOtherwise", "cancelled"] as const)
       for (const name of ["Ana", "Ivo"]) habits.add(kind, name, kind === "leftInCash" ? 60_00 : 0, 5_000_00);
     for (const [kind, count] of Object.entries(times))
       for (let sale = 0; sale < count; sale++) habits.add(kind as "copied", "Ivo", 300_00);
