@@ -45,15 +45,17 @@ export const everyDay = (work: CompanyWork): void => void dayWorks.push(work);
 /** As `everyDay`, for what writes to customers: it waits for the morning, and wakes nobody. */
 export const everyMorning = (work: CompanyWork): void => void morningWorks.push(work);
 
+const lastDone = ({ store, orgId }: Context, done: string) => store.get(done, "", orgId)?.data.day as Day | undefined;
 /** The last day whose work is done: the gateway may have been off since. */
-export const lastDayOfWork = ({ store, orgId }: Context): Day | undefined =>
-  store.get(DAY_DONE, "", orgId)?.data.day as Day | undefined;
+export const lastDayOfWork = (context: Context): Day | undefined => lastDone(context, DAY_DONE);
+/** The last day that had its morning's work. */
+export const lastMorning = (context: Context): Day | undefined => lastDone(context, MORNING_DONE);
 
 const onceADay = (store: Store, works: readonly CompanyWork[], done: string): Promise<void> =>
   forEachCompany(store, async (context) => {
     // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
     const day = today();
-    if (store.get(done, "", context.orgId)?.data.day === day) return;
+    if (lastDone(context, done) === day) return;
     for (const work of works) {
       try {
         await work(context);

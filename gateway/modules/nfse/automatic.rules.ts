@@ -1,7 +1,7 @@
 /** Issues notes of services automatically for recurring sales, on the day that these name, and reports refusals. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { isHalted, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -115,10 +115,21 @@ everyDay((context) => {
   }
 });
 
+/** Since when the note is due. The gateway may have been off on its day, at the end of a month whose taxes it belongs to. */
+function dueSince(context: Context, order: PedidoJson): string {
+  const now = new Date().toISOString();
+  const [last, made] = [lastDayOfWork(context) ?? today(), dayOf(order.createdAt ?? now)];
+  let day = today();
+  if (isNotedOncePaid(order)) return now;
+  for (let before = addDays(day, -1); before > last && before >= made && isDue(order, before);)
+    [day, before] = [before, addDays(before, -1)];
+  return day === today() ? now : startOf(day);
+}
+
 function remember(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
   if (owesNote(context, order) && !store.get(DUE, "", order.id!))
-    store.put(DUE, "", { id: order.id!, data: { orgId, since: new Date().toISOString() } });
+    store.put(DUE, "", { id: order.id!, data: { orgId, since: dueSince(context, order) } });
 }
 
 joinSales("serviceNotes", {

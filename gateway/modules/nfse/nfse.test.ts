@@ -1611,7 +1611,7 @@ describe("by themselves", () => {
   it("a month gets its note as it begins, or once the gateway runs again, and no month of long ago does", async () => {
     const moment = new Date();
     const made = [];
-    for (const day of ["2026-10-02", "2026-11-25", "2026-12-20"]) {
+    for (const day of ["2026-10-02", "2026-12-02", "2026-12-20"]) {
       vi.setSystemTime(new Date(`${day}T15:00:00Z`));
       const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
         pedido: {
@@ -1630,7 +1630,11 @@ describe("by themselves", () => {
     await workOfDay(companies.store);
     await issueDue(companies.store);
     const orders = await Promise.all(made.map((id) => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)));
-    expect(orders.map(({ pedido }) => pedido.nfseSituacao || "")).toEqual(["", "AUTORIZADA", "AUTORIZADA"]);
+    const notes = orders.map(({ pedido }) => pedido.nfseId && read(pedido.nfseId));
+    // Each belongs to the month in which it was due.
+    expect((await Promise.all(notes)).map((note) => note && xmlValue(note.xmlAutorizacao, "dCompet"))).toEqual([
+      ...[undefined, "2026-12-02", "2026-12-20"],
+    ]);
     vi.setSystemTime(moment);
   });
 });

@@ -14,7 +14,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { everyMorning } from "../../core/starting.ts";
+import { everyMorning, lastMorning } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, hasAccount, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -171,4 +171,8 @@ export async function sendConsumption(context: Context, day = today()): Promise<
     ).catch((failure: unknown) => report(context, agreement, failure));
   }
 }
-everyMorning((context) => sendConsumption(context));
+everyMorning(async (context) => {
+  const last = lastMorning(context) ?? addDays(today(), -1);
+  // Each period has its own list, also if it ended while the gateway was off.
+  for (let day = addDays(last, 1); day <= today(); day = addDays(day, 1)) await sendConsumption(context, day);
+});
