@@ -1703,9 +1703,11 @@ it("what was sent in advance comes off one wage, also where another part was giv
   const wage = owe("pag", "Ubirajara Quadros", 2000, { descricao: "Salário", vencimento: startOf(ago(14)) });
   await bank.says([25, -300, "PIX ENVIADO UBIRAJARA QUADROS"], [14, -1500, "PIX ENVIADO UBIRAJARA QUADROS"]);
   expect([await launched(bank, -1500, "SIM"), isPaid(wage)]).toEqual(["done", true]);
-  owe("pag", "Ubirajara Quadros", 2000, { descricao: "Salário", pessoaId: titles(ana).get(wage).pessoaId });
+  const { pessoaId } = titles(ana).get(wage);
+  const id = owe("pag", "Ubirajara Quadros", 2000, { descricao: "Salário", pessoaId });
   await bank.says([0, -1700, "PIX ENVIADO UBIRAJARA QUADROS"]);
   expect(await launched(bank, -1700)).not.toMatch(/Vale Ubirajara/);
+  await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Lançado por engano" });
 });
 
 it("what a colleague had spent, and gets back, is no part of the wage that he gets weeks later", async () => {
@@ -1857,6 +1859,16 @@ it("a union pays at once for its members, but not for those who have left it", a
   await shop.call(ana, "POST", "/contas/faturamento-conjunto", { ids, formaPagamentoId: "union-pix", tipo: "rec" });
   expect(await launched(bank, 990.3)).toMatch(/990,30 já estão em/);
   expect([await launched(bank, 990.3, "SIM"), isPaid(first!), bank.balance()]).toEqual(["done", false, 2336_05]);
+
+  // Of one member's equal instalments the first is paid.
+  const formaPagamentoPadrao = { formaPagamentoId: newId(), formaPagamentoNome: "Convênio Vidreiros" };
+  const pessoaId = ana.records(PersonSchema).create({ name: "Membro X" }).id;
+  const own = [8, 1].map((days) =>
+    owe("rec", "Membro X", 88.8, { formaPagamentoPadrao, pessoaId, vencimento: startOf(ago(days)) }),
+  );
+  owe("rec", "Membro Y", 301.1, { formaPagamentoPadrao });
+  await pays(389.9);
+  expect([await launched(bank, 389.9, "SIM"), ...own.map(isPaid)]).toEqual(["done", true, false]);
 });
 
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {

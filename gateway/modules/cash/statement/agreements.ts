@@ -6,7 +6,7 @@ import { type Asked, listed, namesIn, type Recogniser } from "./asked.ts";
 import { mostOf } from "./groups.ts";
 import { byDue, idOf, type Invoice, owedOf } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
-import { knownIn, mayPayForOthers } from "./people.ts";
+import { knownIn, mayPayForOthers, usuallyFor } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 const methodOf = ({ title }: Invoice) => title?.formaPagamentoPadrao;
@@ -21,20 +21,26 @@ function agreementsAround({ line, around }: Asked): Invoice[][] {
   ]);
 }
 
+/**
+ * How doubtful that is for whoever has paid for several people before, and for all others. It is likelier than what else these people owe.
+ */
+const [USUAL, FIRST] = [13, 34];
+
 /** Most of what is owed by one agreement: for those who have left it, or have bought since, nobody pays yet. */
 export const ofAgreement: Recogniser = (asked) => {
   const { context, line, paid, sender } = asked;
   if (!mayPayForOthers(context, knownIn(context, [sender])[0]!)) return undefined;
+  const isUsual = new Set(usuallyFor(context, line).flatMap(({ pessoaId }) => pessoaId || [])).size > 1;
   for (const all of agreementsAround(asked)) {
     const paying = mostOf(paid, all, owedOf);
     if (namesIn(paying).length < 2) continue;
     const left = all.filter((one) => !paying.includes(one));
-    const about = paying.map(idOf);
+    const same = { doubt: isUsual ? USUAL : FIRST, about: paying.map(idOf) };
     const what = `${asked.money()} pagam ${countText(paying.length, "conta", "contas")} de "${methodOf(paying[0]!)!.formaPagamentoNome}"`;
-    if (left.some((one) => paying.some(({ owed }) => owed === one.owed)))
+    if (left.some((one) => paying.some(({ owed, name }) => owed === one.owed && name !== one.name)))
       return {
         question: `${what}, das ${all.length} em aberto.`,
-        about,
+        ...same,
         agree() {
           throw invalid(
             "Várias pessoas devem o mesmo valor. Em Contas a receber, dê baixa nas contas que vieram neste pagamento, e depois concilie a linha com elas.",
@@ -44,7 +50,7 @@ export const ofAgreement: Recogniser = (asked) => {
     const rest = left.map(({ name, owed }) => `${name} (${asked.money(owed)})`);
     return {
       question: `${what}: ${listed(namesIn(paying))}.${rest.length ? ` Continua em aberto: ${listed(rest)}.` : ""}`,
-      about,
+      ...same,
       agree: () => payTogether(context, line, paying),
     };
   }

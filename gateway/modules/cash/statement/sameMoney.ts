@@ -86,6 +86,7 @@ const always: Weighed = [
 
 const incoming: Weighed = [
   [0, ofCustomers],
+  [0, ofAgreement],
   [1, priceOfReturned],
   [2, inOthersInvoice],
   [2, ofBoletos],
@@ -96,7 +97,6 @@ const incoming: Weighed = [
   [12, sentOtherwise],
   [26, ofNamedCards],
   [24, withOther],
-  [34, ofAgreement],
   [HARDLY - 1, ofEndedSale],
   [HARDLY, paidTwice],
   [HARDLY, paidAhead],
