@@ -26,6 +26,7 @@ import { withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages, storedStage } from "../orders/shared/stages.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
+import { isCut } from "./shared/cut.ts";
 import { laboratoryOrder } from "./shared/print.ts";
 
 closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
@@ -72,20 +73,26 @@ const abandoned = defineEvent({
   hasGroups: true,
 });
 
-/** Lenses that nobody will fetch cost money as long as nobody stops them. Who has the paper makes them, whatever the stage says. */
-function tellAbandoned(context: Context, order: PedidoJson): void {
+/**
+ * Lenses that nobody will fetch cost money as long as nobody stops them. Who has the paper makes them, whatever the stage says. Where the sale ends
+ * as a whole, its goods are in stock again, and with them lenses that fit nobody else; those of a return are lost.
+ */
+function tellAbandoned(context: Context, order: PedidoJson, isWhole = true): void {
   const { name, code = "" } = order.acompanhamento ?? {};
   const isAtWork = ["NO_LABORATORIO", "MONTAGEM"].includes(code) && Boolean(order.otica?.receita?.tipo);
-  if (!isAtWork && !paperOf(context, order.id)) return;
+  const cut = isWhole ? (order.produtos?.filter((line) => isCut(order, line)) ?? []) : [];
+  if (!isAtWork && !cut.length && !paperOf(context, order.id)) return;
   const makers = order.otica?.pares?.flatMap(({ laboratorio: { pessoaNome, numeroOs } = {} }) =>
     pessoaNome ? [numeroOs ? `${pessoaNome} (OS ${numeroOs})` : pessoaNome] : [],
   );
+  const todo = ready.includes(code)
+    ? "Confira se os óculos prontos estão na loja."
+    : `O cliente não vai mais buscar. Avise ${makers?.length ? makers.join(" e ") : "quem faz as lentes"}.`;
+  const names = cut.map(({ nome }) => nome).join(", ");
   notify(context, {
     event: abandoned,
-    title: `${documentLabel(order)} acabou ${isAtWork ? `com os óculos em "${name}"` : "depois de impressa a OS de laboratório"}`,
-    body: ready.includes(code)
-      ? "Confira se os óculos prontos estão na loja."
-      : `O cliente não vai mais buscar. Avise ${makers?.length ? makers.join(" e ") : "quem faz as lentes"}.`,
+    title: `${documentLabel(order)} acabou ${isAtWork || cut.length ? `com os óculos em "${name}"` : "depois de impressa a OS de laboratório"}`,
+    body: names ? `${todo} Voltou ao estoque, já cortado para ele: ${names}. Dê baixa.` : todo,
     actionUrl: documentPath(order),
     priority: "PRIORITY_HIGH",
   });
@@ -392,7 +399,7 @@ joinSales("laboratory", {
       tellRework(context, order, countReworks(context, order));
     // Finished glasses are given back at the counter.
     const isMissed = before && !ready.includes(before.acompanhamento?.code ?? "");
-    if (isMissed && areBack(order) && !areBack(before)) tellAbandoned(context, before);
+    if (isMissed && areBack(order) && !areBack(before)) tellAbandoned(context, before, false);
   },
   // Merged documents go on by themselves when the one that they had become ends.
   changed: (context, order, before) => {

@@ -262,6 +262,14 @@ it("a lens that was cut for a customer isn't proposed for the stock when it come
   const path = "/devolucao/gera-from-pedido";
   const { devolucao } = await shop.call<{ devolucao: DevolucaoJson }>(ana, "POST", path, { pedidoId: id, itens });
   expect(devolucao.produtos!.map(({ quantidadePerdida }) => quantidadePerdida ?? 0)).toEqual([1, 0]);
+
+  // Of glasses that nobody has fetched it is in stock again, and somebody has to take it out.
+  const { id: left = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica, produtos } });
+  await move(left, "PRONTO_RETIRADA");
+  await shop.call(ana, "POST", `/pedidos/${left}/cancel`, { reason: "Não buscou" });
+  expect(inboxOf(ana, "otica.admin").map(({ body }) => body)).toContainEqual(
+    expect.stringContaining("já cortado para ele: Multifocal. Dê baixa."),
+  );
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {
