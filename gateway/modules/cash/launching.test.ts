@@ -202,6 +202,19 @@ it("who rents a chair is paid her many shares less the rent, though some of them
   expect([[...shares, rent].every(isPaid), bank.balance()]).toEqual([true, -755_00]);
 });
 
+it("a Pix that was planned in its order, and comes by the bank, pays the order at the price with the discount of Pix", async () => {
+  const bank = makeBank();
+  const id = sell(bank, "Bianca Torquato", 200);
+  const method = { nome: "Pix com desconto", tipoPagamento: "PIX", descontoPercentual: 5, caixaId: bank.caixaId };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create({ ...method, disponivelVenda: true });
+  const planned = { payments: [{ formaPagamentoId, valorPago: 190 }], skipFinancialPostings: true };
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, planned);
+  await bank.says([0, 190, "PIX RECEBIDO BIANCA TORQUATO"]);
+  expect([await launched(bank, 190, "SIM"), bank.balance()]).toEqual(["done", 190_00]);
+  const { situacao, valorTotal, pagamentos } = orders(ana).get(id);
+  expect([situacao, valorTotal, pagamentos?.length]).toEqual(["FECHADO", 190, 1]);
+});
+
 it("a forgotten sale that is entered after its Pix was launched does not stand twice in silence", async () => {
   const bank = makeBank();
   await bank.says([9, 46.47, "PIX RECEBIDO"]);

@@ -63,7 +63,7 @@ import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
 import { withFormerSellers } from "./replacedLines.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
-import { withFittingPlan, withPlanDivided } from "./shared/plannedPayments.ts";
+import { withFittingPlan, withPlanDivided, withPlanPaid } from "./shared/plannedPayments.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
 import { SALE, withCredit } from "./shared/saleTitles.ts";
@@ -567,8 +567,26 @@ function withoutPayment(
   );
 }
 
+/** Records money that has come from afar. What a planned payment had taken off goes over to the one that takes its place. */
+function received(context: Context, order: PedidoJson, payments: readonly PedidoPagamentoJson[]): PedidoJson {
+  const news = payments.filter(({ id }) => !paymentOf(order, id));
+  const [open, replaced] = withPlanPaid(order, toCents(sum(news.map(({ valorPago }) => valorPago))));
+  const discount = sum(replaced.map(({ descontoValor }) => descontoValor));
+  const [first, ...others] = payments;
+  const agreed =
+    discount && first!.descontoValor === undefined ? [{ ...first, descontoValor: discount }, ...others] : payments;
+  return withPayments(
+    context,
+    discount ? settled(context, replaced.reduce(withoutDiscount, open)) : open,
+    agreed,
+    false,
+    true,
+    true,
+  );
+}
+
 receiveBy({
-  receive: (context, order, payments) => withPayments(context, order, payments, false, true, true),
+  receive: received,
   giveBack: withoutPayment,
   demandRefundOf,
   agreeByCharge,

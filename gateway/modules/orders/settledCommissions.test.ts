@@ -202,6 +202,13 @@ it("nobody earns with what nobody has sold of a merged sale, and a table's servi
   ]);
 });
 
+it("the copy of a merged sale is sold by somebody as a whole", async () => {
+  const ids = [(await enter("lia", goods(100))).id, (await enter("", goods(200))).id];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { ids, tipo: "ped" });
+  const copy = await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/clone`, {});
+  expect([pedido, copy.pedido].map(({ comissaoValor }) => comissaoValor)).toEqual([3, 9]);
+});
+
 it("leaves each line of joined orders with its seller", async () => {
   const ids = [(await enter("lia", goods(100))).id, (await enter("bruna", goods(200))).id];
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { ids, tipo: "ped" });

@@ -458,6 +458,17 @@ it("forgets the vehicle with its carrier", async () => {
   expect([carrierName, vehiclePlate, vehicleUf, vehicleRntc]).toEqual(["João Lima", undefined, undefined, undefined]);
 });
 
+it("a sale that leaves its merge costs the whole again, if the payment with a discount was cancelled meanwhile", async () => {
+  const pix = { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelVenda: true };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(pix);
+  const [one, other] = [await sale(20, "joao"), await sale(1, "joao")];
+  await post(`/${one.id}/payments`, { payments: [{ formaPagamentoId, valorPago: 95 }] });
+  const { pedido } = await merge([one.id, other.id]);
+  await post(`/${pedido.id}/payments/${pedido.pagamentos![0]!.id}/cancel`, { reason: "Engano" });
+  await post(`/${pedido.id}/cancel`, { reason: "Engano" });
+  expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "PENDENTE", valorTotal: 200, divida: 200 });
+});
+
 it("links documents by hand, and keeps what was merged together", async () => {
   const [one, other, third] = [await sale(1, "joao"), await sale(1, "joao"), await sale(1, "rita")];
   const { pedido } = await merge([one.id, other.id]);

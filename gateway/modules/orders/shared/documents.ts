@@ -263,11 +263,16 @@ const ofOnePurchase = [
   "dataFimGarantia",
 ] as const satisfies (keyof PedidoJson)[];
 
-/** Who has left neither sells nor works for the next purchase, and earns nothing by it. */
+/**
+ * Who has left neither sells nor works for the next purchase, and earns nothing by it. What nobody had sold, and was merged with a colleague's sale,
+ * is sold by somebody now.
+ */
 export function byThoseHere(context: Context, order: PedidoJson): PedidoJson {
   const isGone = (id = "") => id !== "" && !(personOf(context, id) && sellsFor(context, id));
-  const seller = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L =>
-    isGone(line.vendedorId) ? { ...line, vendedorId: "", vendedorNome: "" } : line;
+  const seller = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => {
+    if (!line.vendedorId && line.comissaoManual && !line.comissaoPercentual) return { ...line, comissaoManual: false };
+    return isGone(line.vendedorId) ? { ...line, vendedorId: "", vendedorNome: "" } : line;
+  };
   const worker = (line: PedidoServicoJson): PedidoServicoJson =>
     isGone(line.tecnicoId) ? { ...line, tecnicoId: "", tecnicoNome: "", comissionadoId: "" } : line;
   return {

@@ -4,7 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { newId } from "../../../core/records.ts";
-import { paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
+import { owedCents, paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
 
 const isPlanned = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "LANCADO";
 
@@ -89,8 +89,26 @@ export function withFittingPlan(order: PedidoJson, before: PedidoJson, isShared:
   const parts = planned.flatMap(partsOf);
   const shares = isShared ? share(change, parts.map(fromCents)) : [];
   const next = isShared ? parts.map((part, index) => Math.max(0, part + shares[index]!)) : onFirst(parts, change);
-  const pagamentos = order.pagamentos!.map((payment) =>
-    isPlanned(payment) ? withParts(payment, next.splice(0, partsOf(payment).length)) : payment,
-  );
-  return { ...order, pagamentos };
+  return withPlanned(order, next);
+}
+
+/** The order with other amounts in the instalments that are planned. */
+const withPlanned = (order: PedidoJson, parts: Cents[]): PedidoJson => ({
+  ...order,
+  pagamentos: order.pagamentos!.map((payment) =>
+    isPlanned(payment) ? withParts(payment, parts.splice(0, partsOf(payment).length)) : payment,
+  ),
+});
+
+/** Money that has come pays what was planned, where nothing else is open. Answers also which planned payments it takes the place of. */
+export function withPlanPaid(order: PedidoJson, amount: Cents): [PedidoJson, PedidoPagamentoJson[]] {
+  const beyond = amount - owedCents(order, { withEntered: true });
+  const planned = (order.pagamentos ?? []).filter(isPlanned);
+  if (beyond <= 0 || !planned.length) return [order, []];
+  const less = withPlanned(order, onFirst(planned.flatMap(partsOf), -beyond));
+  const isPaid = (payment: PedidoPagamentoJson) => isPlanned(payment) && !toCents(payment.valorPago);
+  return [
+    { ...less, pagamentos: less.pagamentos!.filter((payment) => !isPaid(payment)) },
+    less.pagamentos!.filter(isPaid),
+  ];
 }

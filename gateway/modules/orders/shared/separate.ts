@@ -1,6 +1,7 @@
 /** The way back from a merge: once the merged document has ended, those of which it was made are open again. */
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { sum } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, storeOrder, tellPages, withEvent } from "./orders.ts";
@@ -30,8 +31,13 @@ export function reopenParts(context: Context, merged: PedidoJson, end: "cancelad
   for (const { link, part } of partsOf(context, merged)) {
     const { mesclagemId: _, ...own } = part;
     const pagamentos = merged.pagamentos?.filter(({ id = "" }) => link.pagamentoIds?.includes(id));
+    // What a payment method had taken off has gone with a payment that was cancelled meanwhile.
+    const gone = pagamentos?.filter(
+      ({ situacao, updatedAt = "" }) => situacao === "CANCELADO" && updatedAt > merged.createdAt!,
+    );
     const open = {
       ...own,
+      descontoValor: sum([own.descontoValor, ...(gone ?? []).map(({ descontoValor }) => -Number(descontoValor ?? 0))]),
       situacao: "PENDENTE",
       pagamentos,
       files: merged.files?.filter(({ id = "" }) => link.arquivoIds?.includes(id)),
