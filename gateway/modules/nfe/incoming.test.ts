@@ -521,7 +521,23 @@ it("the supplier owes what goes back of a purchase that was paid at once, or is 
     nfe: { finalidadeEmissao: "dev", pessoa, produtos: [item] },
   });
   await ask("shop", "POST", "/nfe/referencias", { nfeId: typed.id, referencia: { chave: old.chave } });
-  expect(credits((await ask("shop", "POST", `/nfe/${typed.id}/emitir`)).nfe)).toEqual([24]);
+  const sent = (await ask("shop", "POST", `/nfe/${typed.id}/emitir`)).nfe;
+  expect(credits(sent)).toEqual([24]);
+
+  // He takes none back after so long, and they come in again.
+  const refused = {
+    finalidadeEmissao: "dev",
+    tipoOperacao: "e",
+    pessoa,
+    produtos: [{ ...item, valorUnitario: 12, cfop: "1202" }],
+  };
+  const { nfe: again } = await ask("shop", "POST", "/nfe", { nfe: refused });
+  await ask("shop", "POST", "/nfe/referencias", { nfeId: again.id, referencia: { chave: sent.chave } });
+  const entry = (await ask("shop", "POST", `/nfe/${again.id}/emitir`)).nfe;
+  const owedToHim = () => titlesOf(shop, "NFE_ENTRADA", entry.id!).map(({ valorAberto }) => valorAberto ?? 0);
+  expect([credits(sent), owedToHim()]).toEqual([[], [0]]);
+  await cancelReturn(entry);
+  expect(credits(sent)).toEqual([24]);
   expect(moneyFaults(shop)).toEqual([]);
 });
 

@@ -12,7 +12,7 @@ import { eachOnce } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { purchasePlaces } from "../../cash/shared/usualPlaces.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
-import { CREDIT } from "../../titles/shared/owedBack.ts";
+import { CREDIT, setOff, takeBackNotesSetOff } from "../../titles/shared/owedBack.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
 import {
@@ -194,12 +194,13 @@ function oweAnew(
   payables: readonly ContasJson[],
   amount: Cents,
   descricao: string,
-): string {
+): ContasJson {
   const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId ?? note.id! }, [
     { ...likePurchase(note, payables), key: note.id!, valor: fromCents(amount), descricao },
   ]);
-  return `${inReais(amount)} de novo a pagar na conta nº ${made.numero}`;
+  return made;
 }
+const owedAgain = ({ numero, valor }: ContasJson) => `${inReais(toCents(valor))} de novo a pagar na conta nº ${numero}`;
 
 /** The payments by which a note has reduced payables. Others were moved from a cancelled invoice, and still have its id. */
 const isFrom =
@@ -248,7 +249,7 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
   const [credit] = titlesOf(context, CREDIT, id);
   if (credit?.faturaId || credit?.pagamentos?.some(isBooked)) rest += toCents(credit.valor);
   else takeBackTitles(context, { origem: CREDIT, origemId: id }, reason);
-  return rest ? oweAnew(context, note, payables, rest, `${reason}: mercadorias que ficaram`) : "";
+  return rest ? owedAgain(oweAnew(context, note, payables, rest, `${reason}: mercadorias que ficaram`)) : "";
 }
 
 function told(context: Context, note: NfeJson, step: () => string, failure: string): NfeJson {
@@ -263,24 +264,42 @@ function told(context: Context, note: NfeJson, step: () => string, failure: stri
 export const supplierPapersOf = (context: Context, note: NfeJson): NfeJson[] =>
   takenOff(context, [note]).filter(isIncoming);
 
-/** Payables of returned goods that the supplier refused, and which came back with this note. */
-function refusedOf(context: Context, note: NfeJson): ContasJson[] {
+/** The payables of what a return gives back; or, where none stands for it and the supplier owes it, one like theirs. */
+function returnedFrom(context: Context, back: NfeJson): ContasJson[] {
+  const payables = payablesOf(context, purchasesOf(context, back));
+  return payables.length || !titlesOf(context, CREDIT, back.id!).length ? payables : [purchasePlaces(context, false)];
+}
+
+/** Returns that the supplier refused, and whose goods came back with this note. */
+function refusedBy(context: Context, note: NfeJson): NfeJson[] {
   const chave = note.finalidadeEmissao === "dev" && note.tipoOperacao === "e" ? keysNamed(note) : [];
-  const returns = chave.length ? notes(context).list({ match: { tipo: "nfe", finalidadeEmissao: "dev", chave } }) : [];
-  return payablesOf(
-    context,
-    returns.flatMap((back) => purchasesOf(context, back)),
-  );
+  return chave.length ? notes(context).list({ match: { tipo: "nfe", finalidadeEmissao: "dev", chave } }) : [];
+}
+
+/** Refused goods are owed again; where the supplier still owes for them, neither owes anything. */
+function oweRefused(
+  context: Context,
+  note: NfeJson,
+  returns: readonly NfeJson[],
+  payables: readonly ContasJson[],
+): string {
+  const amount = toCents(note.total);
+  const made = oweAnew(context, note, payables, amount, `${labelOf(note)}: mercadorias que o fornecedor recusou`);
+  const credit = returns
+    .flatMap(({ id }) => titlesOf(context, CREDIT, id!))
+    .find(({ situacao }) => situacao === "PENDENTE");
+  if (credit) setOff(context, made.id!, credit.id!, Math.min(amount, toCents(credit.valorAberto)));
+  return owedAgain(made);
 }
 
 export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
-  const refused = refusedOf(context, note);
+  const returns = refusedBy(context, note);
+  const refused = returns.flatMap((back) => returnedFrom(context, back));
   if (refused.length)
     return told(
       context,
       note,
-      () =>
-        oweAnew(context, note, refused, toCents(note.total), `${labelOf(note)}: mercadorias que o fornecedor recusou`),
+      () => oweRefused(context, note, returns, refused),
       "As contas a pagar ficaram como estavam: ",
     );
   const purchases = purchasesOf(context, note);
@@ -307,11 +326,16 @@ export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
 }
 
 export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson {
-  for (const { origemId = "" } of refusedOf(context, note))
-    takeBackTitles(context, { origem: PURCHASE, origemId, keys: [note.id!] }, `${labelOf(note)} cancelada`);
-  const known = payablesOf(context, purchasesOf(context, note));
-  const payables =
-    known.length || !titlesOf(context, CREDIT, note.id!).length ? known : [purchasePlaces(context, false)];
+  const reason = `${labelOf(note)} cancelada`;
+  const refused = refusedBy(context, note).flatMap((back) => returnedFrom(context, back));
+  for (const origemId of new Set(refused.map((one) => one.origemId ?? note.id!))) {
+    const anew = titlesOf(context, PURCHASE, origemId).filter(({ origemChave }) =>
+      origemChave?.endsWith(`:${note.id}`),
+    );
+    takeBackNotesSetOff(context, anew, note.id!, reason);
+    takeBackTitles(context, { origem: PURCHASE, origemId, keys: [note.id!] }, reason);
+  }
+  const payables = returnedFrom(context, note);
   return payables.length
     ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ")
     : note;
