@@ -7,11 +7,14 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
+import { isGain } from "../../../src/modules/cash/shared/movementSources.ts";
 import { closingNotes, shortageOf } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
+import { outcome } from "../../core/testCompanies.ts";
 import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
@@ -552,4 +555,40 @@ it.each([
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   await accept(first || (await count("ana", 100)), "safe");
   expect([bank.balance(), found(), ana.records(CartaCreditoSchema).list()]).toEqual([40_50, 0, []]);
+});
+
+it("nobody's income in what the office writes down of the tills' cash that came into the safe", async () => {
+  const { people, sell, safe, inSafe, count } = makeShop("noon", true);
+  const earned = () =>
+    sum(
+      people.ana
+        .records(MovimentoCaixaSchema)
+        .list()
+        .filter(isGain)
+        .map(({ valor }) => valor),
+    );
+  const write = async (valor: number, more = {}) => {
+    const movimentoCaixa = {
+      caixa: safe,
+      valor,
+      operacao: "c",
+      tipoPagamento: "DINHEIRO",
+      descricao: "Do caixa",
+      ...more,
+    };
+    return (await call<{ movimentoCaixa: { id: string } }>(people.ana, "POST", "/movimento-caixa", { movimentoCaixa }))
+      .movimentoCaixa.id;
+  };
+  sell("lia", 500);
+  sell("rui", 400);
+  await call(people.lia, "POST", "/fechamento-caixa/sangria", { valor: 300, motivo: "Para a Ana" });
+  await call(people.rui, "POST", "/fechamento-caixa/sangria", { valor: 250, motivo: "Cofre", caixaId: safe });
+  await call(people.ana, "DELETE", `/movimento-caixa/${await write(300)}`);
+  await write(300);
+  // The till has told where these went.
+  for (const valor of [300, 250]) expect(await outcome(write(valor))).toMatch(/já estão em Cofre/);
+  expect([inSafe(), earned()]).toEqual([550, 900]);
+  const other = people.ana.records(PlanoContaSchema).create({ codigo: "9", nome: "Papelão", tipo: "C" }).id;
+  await write(250, { planoContaId: other });
+  expect([(await count("lia", 200)).diferenca, (await count("rui", 150)).diferenca, inSafe()]).toEqual([0, 0, 800]);
 });

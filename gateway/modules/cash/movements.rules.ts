@@ -18,6 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { isWrittenDown, withdrawalOf, writtenDown } from "./broughtToSafe.ts";
 import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
@@ -73,7 +74,8 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
   demandPostable(context, movimentoCaixa.planoContaId, "movimentoCaixa.planoContaId");
   demandCentre(context, movimentoCaixa.centroCustoId, "movimentoCaixa.centroCustoId");
-  demandActive(accountOf(context, caixa || caixaNome), "movimentoCaixa.caixa");
+  const account = accountOf(context, caixa || caixaNome);
+  demandActive(account, "movimentoCaixa.caixa");
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
@@ -82,6 +84,10 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { tipoPagamento, createdAt } = movimentoCaixa;
   if (createdAt && dayOf(createdAt) > today())
     throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");
+  const brought =
+    !isExit && isCash(tipoPagamento)
+      ? withdrawalOf(context, account, { ...movimentoCaixa, valor: fromCents(size) })
+      : undefined;
   const movement = postMovement(context, {
     ...pick(movimentoCaixa, [...movementFacts, "obs", "competence", "dataHoraInicial", "dataHoraFinal", "createdAt"]),
     descricao: descricao.trim(),
@@ -92,6 +98,7 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
     key: id,
     // Only cash counts in the till's turn, not a fee for Pix or cards typed by the office.
     ...(!isCash(tipoPagamento) && { turnoId: "" }),
+    ...(brought && { source: "SANGRIA", sourceId: brought.sourceId!, key: writtenDown(id), turnoId: "" }),
   });
   tellTypedExit(context, movement);
   return { movimentoCaixa: withBalances(context, [movement])[0] };
@@ -153,7 +160,8 @@ rule(method.delete, ({ id = "" }, context) => {
   if (!typed.includes(source) && !paired.includes(source))
     throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
   context.transaction(() => {
-    const sides = typed.includes(source)
+    const isAlone = typed.includes(source) || isWrittenDown(stored);
+    const sides = isAlone
       ? [id]
       : records
           .list({ match: { sourceId, source } })
