@@ -9,8 +9,10 @@ import { noticeCategoryKey, type NoticeCategoryKey } from "../../src/core/notice
 import { channelAddress } from "../../src/core/realtime/channels.ts";
 import { Context, groupOf } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
+import { isNight } from "./night.ts";
 import { newId } from "./records.ts";
 import { publish } from "./realtime.ts";
+import { everyMorning, isWorkOfDay } from "./starting.ts";
 import type { Store } from "./store.ts";
 import { isSessionOpen } from "./access/session.ts";
 import { makePushKeys, type PushKeys, type PushSubscriber, sendPush } from "./webPush.ts";
@@ -60,6 +62,8 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
 const SETTINGS = "notification.Settings";
 const DEVICE = "notification.Device";
 const KEYS = "notification.Keys";
+/** What the night's work has to tell: the inbox has it at once, and phones ring in the morning. */
+const LATER = "notification.Later";
 /** Id of the company's own choices, among those of its users. */
 const COMPANY = "company";
 
@@ -150,8 +154,10 @@ export function notify(context: Context, notice: Notice, userIds?: readonly stri
     if (wanted.length === 0) continue;
     told++;
     const inboxId = wanted.includes("CHANNEL_INBOX") ? deliver(context, event, notice, id!) : "";
-    if (wanted.includes("CHANNEL_WEB_PUSH") && !notice.isQuiet)
-      context.afterwards(() => void ring(context, event, notice, id!, inboxId));
+    if (!wanted.includes("CHANNEL_WEB_PUSH") || notice.isQuiet) continue;
+    if (isWorkOfDay() && isNight())
+      context.store.put(LATER, context.orgId, { id: newId(), data: { notice, userId: id!, inboxId } as JsonObject });
+    else context.afterwards(() => void ring(context, event, notice, id!, inboxId));
   }
   return told;
 }
@@ -310,3 +316,14 @@ async function ring(
     });
   await Promise.all(sending);
 }
+
+everyMorning((context) => {
+  const { store, orgId } = context;
+  for (const { id, data } of store.list(LATER, orgId)) {
+    const { notice, userId, inboxId } = data as unknown as { notice: Notice; userId: string; inboxId: string };
+    store.remove(LATER, orgId, id);
+    const event = events.get(notice.event);
+    const isRead = inboxId && context.records(NotificationSchema).find(inboxId)?.read !== false;
+    if (event && !isRead) void ring(context, event, notice, userId, inboxId);
+  }
+});

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { today } from "../../src/core/money/days.ts";
 import type { Day } from "../../src/core/money/dueDates.ts";
 import { Context } from "./context.ts";
@@ -51,6 +52,10 @@ export const lastDayOfWork = (context: Context): Day | undefined => lastDone(con
 /** The last day that had its morning's work. */
 export const lastMorning = (context: Context): Day | undefined => lastDone(context, MORNING_DONE);
 
+const underWay = new AsyncLocalStorage<true>();
+/** Whether this belongs to what each day brings, for which nobody has to be woken up. */
+export const isWorkOfDay = (): boolean => underWay.getStore() === true;
+
 const onceADay = (store: Store, works: readonly CompanyWork[], done: string): Promise<void> =>
   forEachCompany(store, async (context) => {
     // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
@@ -58,7 +63,7 @@ const onceADay = (store: Store, works: readonly CompanyWork[], done: string): Pr
     if (lastDone(context, done) === day) return;
     for (const work of works) {
       try {
-        await work(context);
+        await underWay.run(true, () => work(context));
       } catch (error) {
         if (!store.isOpen) return;
         console.error(`Company ${context.orgId}:`, error);

@@ -8,6 +8,7 @@ import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
+import { everyDay, workOfDay, workOfMorning } from "../../core/starting.ts";
 import { Store } from "../../core/store.ts";
 import "./notification.rules.ts";
 
@@ -172,6 +173,21 @@ describe("devices", () => {
   };
   const register = (context: Context, changes = {}) =>
     call(context, "POST", "/notifications/devices", { device: { ...device, ...changes } });
+
+  it("ring in the morning for what the night's work has to tell", async () => {
+    const send = vi.spyOn(publicWeb, "post").mockResolvedValue({ status: 201, text: "" });
+    system.orgs.create({ name: "Loja", status: "STATUS_ACTIVE" }, "loja");
+    await register(ana);
+    everyDay((context) => notify(context, { event: lowStock, title: "Da noite" }, ["ana"]));
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-04-01T00:01:00-03:00") });
+    await workOfDay(store);
+    expect([await titles(ana), send.mock.calls.length]).toEqual([["Da noite"], 0]);
+    vi.setSystemTime(new Date("2027-04-01T08:00:00-03:00"));
+    for (let minute = 0; minute < 2; minute++) await workOfMorning(store);
+    vi.useRealTimers();
+    expect(send).toHaveBeenCalledOnce();
+    send.mockRestore();
+  });
 
   it("ring for the user who signed in there last, until they are unregistered or gone", async () => {
     const send = vi.spyOn(publicWeb, "post").mockResolvedValue({ status: 201, text: "" });
