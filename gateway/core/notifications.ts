@@ -156,7 +156,10 @@ export function notify(context: Context, notice: Notice, userIds?: readonly stri
     const inboxId = wanted.includes("CHANNEL_INBOX") ? deliver(context, event, notice, id!) : "";
     if (!wanted.includes("CHANNEL_WEB_PUSH") || notice.isQuiet) continue;
     if (isWorkOfDay() && isNight())
-      context.store.put(LATER, context.orgId, { id: newId(), data: { notice, userId: id!, inboxId } as JsonObject });
+      context.store.put(LATER, context.orgId, {
+        id: newId(),
+        data: { notice: notice as object as JsonObject, userId: id!, inboxId },
+      });
     else context.afterwards(() => void ring(context, event, notice, id!, inboxId));
   }
   return told;
