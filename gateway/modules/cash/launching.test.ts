@@ -1994,6 +1994,13 @@ it.each([1143.9, 1068.2])(
   },
 );
 
+it("a tax that is paid a month late, with its fine, is no new expense", async () => {
+  const bank = makeBank();
+  const tax = enter("DAS de novembro", 1410, { vencimento: startOf(ago(232)) });
+  expect(await pays(bank, "PAGTO DAS SIMPLES NACIONAL", -1503.2)).toBe("done");
+  expect(isPaid(tax)).toBe(true);
+});
+
 it("two of three shops' phone bills are paid by what lacks a whole one", async () => {
   const bank = makeBank();
   const bills = [1, 2, 3].map((shopNumber) => enter(`Internet da loja ${shopNumber}`, 100));

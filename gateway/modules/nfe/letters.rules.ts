@@ -1,6 +1,7 @@
 /** Correction letters: edited, sent to the authority once, printed and mailed. */
 import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,6 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
+import { tellXmls } from "../tax/shared/changedBooks.ts";
 import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./shared/authority.ts";
 import { rejection } from "./shared/anyDocument.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
@@ -127,6 +129,7 @@ function authorised(context: Context, letter: CceJson, { protocol: protocolo, ..
     const text = `Carta de correção ${sequencia}: ${correcao}`;
     const event = noteEvent(context, EVENT.correct, text, { protocolo, dataHoraEvento: verdict.at });
     keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+    tellXmls(context, dayOf(note.dataHoraEmissao!).slice(0, 7));
   }
   return letters(context).update(letter.id!, {
     ...letter,

@@ -5,10 +5,12 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { today } from "../../../src/core/money/days.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { deliverXmls, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { settleLetters } from "./letters.rules.ts";
@@ -98,11 +100,22 @@ it("letters of a note are counted, each registered once whatever gets lost", asy
     ),
   ).toContain("ainda não respondeu");
   sefaz("ok");
+  const { store } = shop.as("loja.admin");
+  const month = today().slice(0, 7);
+  await deliverXmls(
+    store,
+    "loja",
+    [month],
+    async () => {},
+    () => "sent",
+  );
   expect(await send(second)).toMatchObject({
     sequencia: 2,
     situacao: "AUTORIZADA",
     correcao: "Transportadora: Rápido Paulista",
   });
+  // The accountant's files lack it.
+  expect(xmlDeliveredAt(store, "loja", month)).toBeUndefined();
   const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
   expect(nfe.eventos?.filter(({ codigo }) => codigo === "110110")).toHaveLength(2);
   expect(readXmlFile(shop.as("loja.admin").store, "loja", "corrected", `${chave}-2`)).toContain(

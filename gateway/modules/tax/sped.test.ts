@@ -632,6 +632,6 @@ it("a month that changes after it was written says so, and so does the next one,
   expect([warned(november), warned(december)]).toEqual([[], []]);
   keepNote(context, { ...note, situacao: "PENDENTE" }, { version: true });
   expect(warned(november)).toHaveLength(1);
-  await generate(november);
+  expect((await generate(november)).avisos!.join()).toContain("esperam o aceite ficam fora do arquivo, com o crédito");
   expect([warned(november), warned(december)]).toEqual([[], [expect.stringContaining("saldo credor de 11/2026")]]);
 });

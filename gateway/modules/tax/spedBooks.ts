@@ -103,6 +103,9 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     // Leave out entry notes that the supplier made for returned goods: they belong to his books.
     else if (note.tipoOperacao !== "e") books.add(note);
   }
+  const waiting = store
+    .list({ match: { tipo: "nfeentrada", situacao: "PENDENTE" }, conditions: during("dataHoraEmissao"), orderBy })
+    .map(({ numero, pessoa }) => `${numero} de ${pessoa?.nome}`);
   const freights = addFreights(context, file, during("dataEmissao"), {
     isSimples,
     uf: issuer.uf,
@@ -164,6 +167,11 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
       : []),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
+      : []),
+    ...(waiting.length
+      ? [
+          `Notas de fornecedores que esperam o aceite ficam fora do arquivo${isSimples ? "" : ", com o crédito delas"}: ${names(waiting)}. Aceite as que chegaram neste mês e gere o arquivo de novo.`,
+        ]
       : []),
     ...(inSeveralUnits.length
       ? [

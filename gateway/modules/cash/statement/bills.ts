@@ -47,6 +47,7 @@ import {
 import {
   daysLate,
   doubtIn,
+  isFor,
   isOfAnything,
   isOfWages,
   MOST_DOUBT,
@@ -55,7 +56,7 @@ import {
   type Told,
   toldBy,
 } from "./likeness.ts";
-import { isBounced, isNamedIn, namesNobody } from "./names.ts";
+import { billsIn, isBounced, isNamedIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";
 import { maybeIn } from "./people.ts";
 import { AGAIN_DAYS, NEAR } from "./reach.ts";
@@ -395,12 +396,15 @@ const withoutNext = (asked: Asked, bills: readonly Invoice[]): Invoice[] =>
 /** Possibilities with so much more doubt than the likeliest are left out. */
 const MOST_MORE_DOUBT = 25;
 
+/** Taxes and rents are paid so many days late, with a fine. */
+const LATE_DAYS = 60;
+
 /** All that the line may pay otherwise than it was entered, the likeliest first. */
 export const otherBills: Recogniser = (asked) => {
   const { context, line, accounts } = asked;
   if (isBounced(line.descricao)) return undefined;
   const told = toldBy(asked);
-  const near = openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]).filter(
+  const open = openInvoices(context, line, { tipo: "pag" }, [LATE_DAYS, AGAIN_DAYS]).filter(
     (bill) =>
       !told.own.has(idOf(bill)) &&
       bill.title!.origem !== COMMISSION &&
@@ -410,7 +414,13 @@ export const otherBills: Recogniser = (asked) => {
         proposal: { descricao: bill.title!.descricao, valor: -1 },
       }),
   );
-  const single = withoutNext(asked, [...accounts.flat(), ...near]).map((bill) => [bill]);
+  const isNear = (bill: Invoice) => daysLate(asked, bill) <= AGAIN_DAYS;
+  const near = open.filter(isNear);
+  // Of what the line's own words tell, an older bill is paid only where no newer one is open.
+  const kinds = billsIn(line.descricao);
+  const ofThis = open.filter((bill) => isFor(kinds, bill));
+  const late = ofThis.some(isNear) ? [] : ofThis;
+  const single = withoutNext(asked, [...accounts.flat(), ...near, ...late]).map((bill) => [bill]);
   const whole = [...single, ...sumsOf(told, near)];
   const lost = withLost(asked);
   const found = [

@@ -28,6 +28,10 @@ export const isOfWages = (bill: Invoice): boolean => kindsOf(bill).join() === St
 /** Whether nothing tells what it is for. */
 export const isOfAnything = (bill: Invoice): boolean => !kindsOf(bill).length;
 
+/** Whether the bill is for one of these, such as taxes. */
+export const isFor = (kinds: readonly RegExp[], bill: Invoice): boolean =>
+  kindsOf(bill).some((kind) => kinds.includes(kind));
+
 /** What the line tells of its bill, with the account of the chart that the user has chosen, or its words had before. */
 export function toldBy(asked: Asked) {
   const { context, line, accounts, sender } = asked;
@@ -62,7 +66,7 @@ export function strangeness(told: Told, bill: Invoice): number {
   const isSameAgain =
     before?.descricao === bill.title!.descricao && (before?.pessoaNome || "") === (bill.title!.pessoaNome || "");
   if (own.has(idOf(bill)) || isSameAgain) return 0;
-  const isSame = kindsOf(bill).some((kind) => kinds.includes(kind));
+  const isSame = isFor(kinds, bill);
   if (isNoBill(asked.line.descricao) || (people.length && (bill.name || !isSame))) return STRANGE;
   if (isSame) return 0;
   if (namesNobody(asked.line.descricao ?? "") && !asked.planoContaId && !paysBills) return 25;

@@ -38,13 +38,13 @@ export function tellMonth(context: Context, competencia: string): void {
   tellXmls(context, competencia);
 }
 
-/** Service notes are not part of the SPED Fiscal, but of the XML files. */
+/** Service notes and letters of correction are not part of the SPED Fiscal, but of the XML files. */
 export function tellXmls(context: Context, competencia: string): void {
   if (endXmlDelivery(context.store, context.orgId, competencia))
     notify(context, {
       event: changed,
       title: `Os XMLs de ${dayText(competencia)} mudaram depois de enviados`,
-      body: "Uma nota do mês foi autorizada, aceita ou cancelada depois. Envie os XMLs de novo ao contador.",
+      body: "Uma nota do mês foi autorizada, aceita, corrigida ou cancelada depois. Envie os XMLs de novo ao contador.",
       actionUrl: "/nfe",
       tag: `xml-${competencia}`,
     });
