@@ -19,7 +19,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
-import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { effectiveReadjustment, isLeftOut } from "../../../src/modules/contracts/shared/readjustment.ts";
@@ -520,13 +520,15 @@ async function tell(
   item: ItemLoteJson,
   { order, applied }: { order: PedidoJson; applied: ContractReadjustmentAppliedJson },
 ): Promise<{ sent: number; problems: string[] }> {
-  const { pessoa } = order;
+  const { pessoa, descontoValor, contract } = order;
+  // Prices rise, and his discount stays: the totals differ by more than the plan says.
+  const isBefore = toCents(descontoValor) > 0 && !contract?.adjustmentsThisCycleOnly;
   const result = { sent: 0, problems: [] as string[] };
   const values = {
     "contrato.numero": item.number ?? "",
     "contrato.valor_atual": formataDinheiro(applied.previousTotal),
     "contrato.valor_novo": formataDinheiro(applied.newTotal),
-    "contrato.reajuste": item.descricao ?? "",
+    "contrato.reajuste": `${item.descricao ?? ""}${isBefore ? " antes do desconto" : ""}`,
     "contrato.data": dayText(dayOf(applied.date!)),
     "cliente.nome": pessoa?.nome ?? "",
     "empresa.nome": companyName(context.orgs.find(context.orgId)),

@@ -321,6 +321,17 @@ const onlyKnown = (context: Context, person: PersonJson, member: "email" | "phon
   return member === "phone" ? onlyNumber(address) : address;
 };
 
+const quoteOf = (context: Context, { module, recordId = "" }: EnvelopeJson): PedidoJson | undefined =>
+  module === "ORIGIN_MODULE_QUOTE" ? orders(context).find(recordId) : undefined;
+
+/** Whether it is a quote that its customer has refused or bought, or whose validity is over: he is not asked to sign it again. */
+function isDecided(context: Context, envelope: EnvelopeJson): boolean {
+  const quote = quoteOf(context, envelope);
+  if (!quote) return false;
+  const isRefused = quote.respostaCliente === "RESPOSTA_CLIENTE_RECUSADO";
+  return quote.situacao !== "PENDENTE" || isRefused || isPastValidity(quote);
+}
+
 function remindOne(context: Context, id: string, signerId: string, interval: number): void {
   const envelope = current(envelopes(context).get(id));
   const signer = envelope.signers!.find((one) => one.id === signerId)!;
@@ -328,7 +339,7 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   const isDue = sentAt && addDays(dayOf(sentAt), interval) <= today();
   const isOwnPhone = channel !== "CHANNEL_EMAIL" && (!integrationId || integrationId === LOCAL);
   // Skip links that were sent by the user's own WhatsApp.
-  if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone || lapsedQuote(context, envelope)) return;
+  if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone || isDecided(context, envelope)) return;
   // Do not remind an address that the signer no longer has: somebody else could sign in his name.
   const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
   const [email, phone] = (["email", "phone"] as const).map((member) =>
@@ -473,8 +484,8 @@ function tellSigned(context: Context, envelope: EnvelopeJson, signer: SignerJson
 }
 
 /** The quote that waits for a signature, once its validity is over: its prices no longer hold. */
-function lapsedQuote(context: Context, { module, recordId = "" }: EnvelopeJson): PedidoJson | undefined {
-  const quote = module === "ORIGIN_MODULE_QUOTE" ? orders(context).find(recordId) : undefined;
+function lapsedQuote(context: Context, envelope: EnvelopeJson): PedidoJson | undefined {
+  const quote = quoteOf(context, envelope);
   return quote?.situacao === "PENDENTE" && isPastValidity(quote) ? quote : undefined;
 }
 

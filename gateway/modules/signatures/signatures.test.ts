@@ -269,6 +269,11 @@ it("reminds who has not signed, at the company's interval, and nobody else", asy
   await post("/config", { config: { nome: "Loja do Centro", esign: { reminderIntervalDays: 3 } } });
   const { id: recordId } = await order();
   await send([{ module: "ORIGIN_MODULE_ORDER", recordId, signers: [signer("lembra@x.example")] }]);
+  const quote = { tipo: "orc", pessoa: { id: "rita", nome: "Rita Prado" }, servicos: [{ servicoId: "cafe" }] };
+  const { id: refused = "" } = (await post<{ pedido: PedidoJson }>("/pedidos", { pedido: quote })).pedido;
+  await send([{ module: "ORIGIN_MODULE_QUOTE", recordId: refused, signers: [signer("recusou@x.example")] }]);
+  const answer = { respostaCliente: "RESPOSTA_CLIENTE_RECUSADO" } as const;
+  changeOrder(ana, refused, (stored) => ({ ...stored, ...answer }), { right: null });
   const mails = () => mailsTo(shop.store, "lembra@x.example");
   const first = mails()[0]!.action!.path;
   const start = Date.now();
@@ -288,6 +293,7 @@ it("reminds who has not signed, at the company's interval, and nobody else", asy
   } finally {
     vi.useRealTimers();
   }
+  expect(mailsTo(shop.store, "recusou@x.example")).toHaveLength(1);
   // The link that he has goes on.
   expect(mails()[0]).toMatchObject({ action: { path: first }, subject: expect.stringContaining("Lembrete") });
 });
