@@ -1882,6 +1882,14 @@ it("a union pays at once for its members, but not for those who have left it", a
   owe("rec", "Membro Y", 301.1, { formaPagamentoPadrao });
   await pays(389.9);
   expect([await launched(bank, 389.9, "SIM"), ...own.map(isPaid)]).toEqual(["done", true, false]);
+
+  // What it has sent twice is its credit, and not that of a member, until it gets that back.
+  await shop.call(ana, "POST", "/contas/cancelar", { id: own[1], motivo: "Lançado por engano" });
+  await bank.says([1, 389.9, "PIX RECEBIDO SINDICATO DOS VIDREIROS"]);
+  expect(await launched(bank, 389.9)).toMatch(/pagou duas vezes, e o dinheiro fica como crédito de Sindicato dos V/);
+  expect(await launched(bank, 389.9, "SIM")).toBe("done");
+  await bank.says([0, -389.9, "PIX ENVIADO SINDICATO DOS VIDREIROS"]);
+  expect(await launched(bank, -389.9)).toMatch(/389,90 são o saldo da carta de crédito/);
 });
 
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {

@@ -84,11 +84,21 @@ export const dependentsOf = (context: Context, named: readonly string[]): Depend
         .flatMap(({ dependents = [] }) => dependents)
     : [];
 
+const isPrivate = ({ cpfCnpj }: PersonJson): boolean => onlyNumber(cpfCnpj).length === 11;
+
+const recordsOf = (context: Context, named: readonly string[]): PersonJson[] =>
+  named.length ? context.records(PersonSchema).list({ match: { name: [...named] } }) : [];
+
 /** Whether these may pay for others than their family, as unions and employers do: private people don't. */
 export function mayPayForOthers(context: Context, named: readonly string[]): boolean {
-  if (!named.length) return true;
-  const people = context.records(PersonSchema).list({ match: { name: [...named] } });
-  return people.length > 0 && people.every(({ cpfCnpj }) => onlyNumber(cpfCnpj).length !== 11);
+  const people = recordsOf(context, named);
+  return !named.length || (people.length > 0 && !people.some(isPrivate));
+}
+
+/** Whoever the text names in the register, if he may pay for others. */
+export function unionIn(context: Context, text: string): PersonJson | undefined {
+  const people = recordsOf(context, knownIn(context, [text])[0]!);
+  return people.some(isPrivate) ? undefined : people[0];
 }
 
 /** Those; or all known people of whom the text has the first word, perhaps cut off. */

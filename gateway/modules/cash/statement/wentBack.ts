@@ -34,7 +34,7 @@ import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, matchWithRest, payTogether } from "./paying.ts";
-import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender } from "./people.ts";
+import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender, unionIn } from "./people.ts";
 import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
@@ -182,7 +182,14 @@ function letterPaidOut(
     .filter(({ saldo = 0, pessoa }) => saldo < -valor && isNamedIn(descricao, pessoa?.nome))
     .filter((letter) => isOfWholeSale(context, letter, -valor));
   const letters = [...exact, ...found.filter(isNearly), ...returned];
-  for (const letter of ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
+  const theirs = ofFamily(context, line, letters, ({ pessoa }) => pessoa?.nome);
+  // A union's money may be the credit of one of its members.
+  const sent = namesNobody(descricao)
+    ? []
+    : found.filter((letter) =>
+        linesOfPrice(context, priceOf(context, letter)).some((one) => isSameSenderIn(one.descricao ?? "", descricao)),
+      );
+  for (const letter of new Set([...theirs, ...sent.filter((one) => letters.includes(one))])) {
     const price = priceOf(context, letter);
     const came = linesOfPrice(context, price);
     if (letter.saldo !== -valor && !returned.includes(letter) && !came.some((one) => one.valor === -valor)) continue;
@@ -570,15 +577,18 @@ function isTwice(asked: Asked, before: Paid, why: string): SameMoney {
   const [first] = before;
   const names = [...new Set(before.flatMap(({ pessoaNome = [] }) => pessoaNome))];
   const paid = `${asked.money()} de ${listed(names)} já foram pagos`;
+  const union = names.length > 1 ? unionIn(asked.context, asked.sender) : undefined;
   const [what, whose] =
     names.length > 1
-      ? [paid, `de ${first!.pessoaNome}`]
+      ? [paid, `de ${union?.name ?? first!.pessoaNome}`]
       : [`${first!.pessoaNome} já pagou ${asked.money()}`, "do cliente"];
   return {
     question: `${what} em ${onDay(first!.createdAt)}${why}, e o dinheiro fica como crédito ${whose}.`,
     about: [first!.id],
     agree: () =>
-      asked.match({ contaId: letterFor(asked.context, first!.pessoaId!, asked.line.valor!, "Pago duas vezes") }),
+      asked.match({
+        contaId: letterFor(asked.context, union?.id ?? first!.pessoaId!, asked.line.valor!, "Pago duas vezes"),
+      }),
   };
 }
 
