@@ -5,7 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { addCents, fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { LENTE_CONTATO, LENTES, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
+import { LENTE_CONTATO, LENTES, paresComTrocas, RETRABALHO } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
@@ -22,7 +22,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { pricesNamedIn } from "../orders/shared/namedGoods.ts";
 import { describedAs, goodsIn, listPrice } from "../orders/shared/lines.ts";
-import { withEvent } from "../orders/shared/orders.ts";
+import { orders, withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages, storedStage } from "../orders/shared/stages.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
@@ -376,6 +376,23 @@ function keepPaper(context: Context, order: PedidoJson): void {
   });
 }
 
+/** Glasses leave once they are paid, and with them their rework, where the customer was to pay for that. */
+function demandPaid(context: Context, order: PedidoJson): void {
+  const missing = (text: string) => new Refusal(409, "FALTA_RECEBER", text);
+  if (Number(order.divida ?? 0) > 0) throw missing(`Falta receber ${formataDinheiro(order.divida)} do cliente.`);
+  const origemId = order.otica!.ocorrencias?.flatMap(({ id = [] }) => id) ?? [];
+  const charge = origemId.length
+    ? orders(context).first({ match: { origem: RETRABALHO, origemId, situacao: "PENDENTE" } })
+    : undefined;
+  if (!charge) return;
+  const label = documentLabel(charge);
+  throw missing(
+    Number(charge.divida ?? 0) > 0
+      ? `Falta receber ${formataDinheiro(charge.divida)} do cliente pelo retrabalho (${label}).`
+      : `${label} cobra o retrabalho, e ainda está sem valor. Inclua nele o que o cliente paga, ou exclua-o.`,
+  );
+}
+
 joinSales("laboratory", {
   prescribed: keepPaper,
   check(context, order, before) {
@@ -383,8 +400,7 @@ joinSales("laboratory", {
     if (!receita?.tipo) return;
     const hasLenses = pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao);
     if (receita.tipo !== LENTE_CONTATO && hasLenses) ensureLaboratory(context);
-    if (isNowReady(order, before) && order.acompanhamento?.code === "ENTREGUE" && Number(order.divida ?? 0) > 0)
-      throw new Refusal(409, "FALTA_RECEBER", `Falta receber ${formataDinheiro(order.divida)} do cliente.`);
+    if (isNowReady(order, before) && order.acompanhamento?.code === "ENTREGUE") demandPaid(context, order);
   },
   complete: (context, order, before) => {
     if (!order.otica?.receita?.tipo) return order;

@@ -137,6 +137,17 @@ it("glasses leave once they are paid, also as a card of the board, and have no r
   });
   await move(id, "ENTREGUE");
   expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
+
+  // A rework that the customer was to pay: its order begins without any goods.
+  await move(id, "NO_LABORATORIO");
+  const charge = { tipo: "ped", origem: "OTICA_RETRABALHO", origemId: "r" };
+  const { id: chargeId = "" } = await call(ana, "POST", "", { pedido: charge });
+  expect(await outcome(move(id, "ENTREGUE"))).toMatch(/cobra o retrabalho, e ainda está sem valor/);
+  const product = { nome: "Lente", quantidade: 1, valorUnitario: 90 };
+  await call(ana, "POST", `/${chargeId}/produtos`, { productId: "new", product });
+  expect(await outcome(move(id, "ENTREGUE"))).toMatch(/Falta receber R\$.90,00 do cliente pelo retrabalho/);
+  await call(ana, "POST", `/${chargeId}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 90 }] });
+  await move(id, "ENTREGUE");
 });
 
 it("whoever has paid for his glasses hears of no other address when their day is promised", async () => {

@@ -1,8 +1,7 @@
 /** The order by which a customer pays for a rework. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
-
-const SOURCE = "OTICA_RETRABALHO";
+import { RETRABALHO } from "./shared/block";
 
 /**
  * Makes the order for this occurrence, or finds the one that an earlier try has made, whose answer was lost.
@@ -13,14 +12,14 @@ export async function pedidoDeCobranca(
   occurrenceId: string,
   service = new PedidoService("ped"),
 ): Promise<PedidoJson> {
-  const known = async () => (await service.crudList({ source: SOURCE, sourceId: occurrenceId, limit: 1 }))[0];
+  const known = async () => (await service.crudList({ source: RETRABALHO, sourceId: occurrenceId, limit: 1 }))[0];
   const found = await known();
   if (found) return found;
   service.newRecord();
   Object.assign(service.record, {
     pessoa: { ...pessoa },
     vendedor: { ...vendedor },
-    origem: SOURCE,
+    origem: RETRABALHO,
     origemId: occurrenceId,
     obs: `Cobrança do retrabalho do pedido Nº ${numero}.`,
   });

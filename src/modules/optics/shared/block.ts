@@ -8,6 +8,9 @@ export interface Option {
   text: string;
 }
 
+/** Where an order comes from by which a customer pays for a rework. */
+export const RETRABALHO = "OTICA_RETRABALHO";
+
 export const OCULOS = "OCULOS";
 export const LENTE_CONTATO = "LENTE_CONTATO";
 
