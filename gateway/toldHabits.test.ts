@@ -150,6 +150,28 @@ it("whose customers pay less in cash than by card is named only once that is mor
   ]);
 });
 
+it("who types a little less of each kind of meat is missed by all of them together", () => {
+  const start = Date.now() + 1000 * 86_400_000;
+  const told = (isKept: boolean): string[] =>
+    Array.from({ length: 7 }, (_, number) => {
+      vi.useFakeTimers({ toFake: ["Date"], now: start + (number + (isKept ? 20 : 0)) * 7 * 86_400_000 });
+      const paidLess = new PaidLess();
+      for (const name of ["Ana", "Ivo"])
+        for (const nome of ["Alcatra", "Cupim", "Fraldinha", "Lombo", "Maminha", "Patinho"])
+          for (let bag = 0; bag < 12; bag++) {
+            const kind = bag % 2 ? "cash" : "card";
+            const isLess = isKept && name === "Ivo" && kind === "cash" && number > 3;
+            const quantidade = (0.4 + (bag >> 1) * 0.3) * (isLess ? 0.65 : 1);
+            paidLess.add(name, kind, { produtos: [{ nome, un: "KG", quantidade, valorTotal: quantidade * 50 }] });
+          }
+      const lines = paidLess.lines(boss, note);
+      vi.useRealTimers();
+      return lines;
+    }).flat();
+  expect(told(false)).toEqual([]);
+  expect(told(true)).toEqual([expect.stringMatching(/ por todos os produtos: Ivo .* \(35%, antes 0%\), Ana /)]);
+});
+
 it("strangers who are put together in one offer are missed after some weeks, but no family that pays in cash for once", () => {
   const start = Date.now() + 800 * 86_400_000;
   const words = Array.from({ length: 9 }, (_, number) => {

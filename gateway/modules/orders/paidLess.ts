@@ -43,8 +43,10 @@ interface Less {
   doubt: number;
 }
 
-/** By product. */
+/** By product, and of all together. */
 type Week = Record<string, Less[]>;
+/** Who types a little less of each kind of meat lacks too little of any to be told from chance. */
+const ALL = "";
 
 type Sums = Omit<Less, "name">;
 
@@ -128,10 +130,15 @@ export class PaidLess {
         .map(([name, sold]) => lessOf(name, sold))
         .filter(({ whole }) => whole >= OF_WEEK),
     ]);
-    return Object.fromEntries(lacking.filter(([, all]) => all.length));
+    const byName = Map.groupBy(
+      lacking.flatMap(([, all]) => all),
+      ({ name }) => name,
+    );
+    const ofAll = Array.from(byName, ([name, own]) => ({ name, ...together(own) }));
+    return Object.fromEntries([...lacking, [ALL, ofAll] as const].filter(([, all]) => all.length));
   }
 
-  /** The product of which most is missing. */
+  /** The product of which most is missing, or all of them if it is no single one. */
   lines(context: Context, note: Note): string[] {
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
     const { week } = this;
@@ -139,14 +146,16 @@ export class PaidLess {
     const found = Object.entries(week).flatMap(([key, all]) => {
       const known = [...past.flatMap((products) => products[key] ?? []), ...all];
       const colleagues = all.map((own) => known.filter(({ name }) => name === own.name));
-      const { nome } = [...this.products.get(key)!.values()][0]!;
+      const { nome = "todos os produtos" } = [...(this.products.get(key)?.values() ?? [])][0] ?? {};
       const spans = SPANS.map((weeks) => {
         const shares = sharesIn(colleagues, weeks);
         return { key, nome, weeks, shares, missing: addCents(shares.map(({ more }) => more)) };
       });
       return spans.find(({ missing }) => missing) ?? [];
     });
-    const [most] = found.toSorted((one, other) => other.missing - one.missing);
+    const [most] = found.toSorted(
+      (one, other) => Number(one.key === ALL) - Number(other.key === ALL) || other.missing - one.missing,
+    );
     const isNews = ({ name, more }: Share) => more && tellsAgain(told, `${name} ${most!.key}`, more, most);
     const news = most?.shares.filter(isNews) ?? [];
     note(KNOWN, "told", told);
