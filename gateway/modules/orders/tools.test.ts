@@ -482,6 +482,16 @@ it("links documents by hand, and keeps what was merged together", async () => {
   expect(await outcome(shop.call(ana, "DELETE", `${path}/${one.id}`))).toMatch("foi mesclado aqui");
 });
 
+it("the copy of a sale that was paid by card costs what it does in cash", async () => {
+  const coffee = ana.records(ProdutoSchema).get("cafe");
+  ana.records(ProdutoSchema).update("cafe", { ...coffee, precoVendaAprazo: 12 });
+  const { id } = await sale(2, "joao");
+  const { pedido } = await post(`/${id}/aplica-tabela-preco`, { tabelaPreco: "aprazo", porForma: true });
+  const copy = await post(`/${id}/clone`, {});
+  ana.records(ProdutoSchema).update("cafe", coffee);
+  expect([pedido, copy.pedido].map(({ valorTotal }) => valorTotal)).toEqual([24, 20]);
+});
+
 it("shows quick products at the price that the counter charges", async () => {
   const configs = ana.records(ConfigSchema);
   const config = configs.get("loja");

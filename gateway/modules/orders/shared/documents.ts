@@ -29,6 +29,7 @@ import {
   numbered,
   productLine,
   serviceLine,
+  withFormerTable,
   withTypedCommission,
   withoutUsualParts,
 } from "./lines.ts";
@@ -293,7 +294,10 @@ export function copyOf(
   currentPrices: boolean,
   { goesOn = false } = {},
 ): PedidoJson {
-  const known = stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original);
+  const known = withFormerTable(
+    context,
+    stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original),
+  );
   const order = goesOn ? { ...known } : byThoseHere(context, known);
   if (!goesOn) for (const member of ofOnePurchase) delete order[member];
   const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};

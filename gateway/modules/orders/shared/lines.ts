@@ -146,6 +146,13 @@ export function withTablesPrices(
   return { ...order, produtos, servicos: withPartsPrices(context, order, before) };
 }
 
+/** The sale as it was before a payment method brought its own price table: the next one may be paid otherwise. */
+export function withFormerTable(context: Context, order: PedidoJson): PedidoJson {
+  const { tabelaDaForma: known, ...own } = order;
+  if (!known || known.atual !== order.tabelaPreco) return own;
+  return withTablesPrices(context, { ...own, tabelaPreco: known.anterior }, order, true);
+}
+
 /** What the parts of a service cost beyond it, which one that is in no register has to cover. */
 const partsBeyondService = (
   context: Context,
