@@ -218,6 +218,21 @@ it.each<Example>([
     ["90, 40; 90, 40; cancelled", ["01-06 10:00", "01-13 10:00"]],
   ],
   [
+    "a single day that is deleted once it is over stays owed, or paid; one to come ends with it",
+    async (clinic) => {
+      const ids = [
+        await clinic.authorize("01-06"),
+        await clinic.authorize("01-13", true),
+        await clinic.authorize("01-27"),
+      ];
+      clinic.on("01-14");
+      for (const day of ["01-06", "01-13", "01-27"])
+        await clinic.call("DELETE", `/agenda/events/${await clinic.day(day)}`);
+      return clinic.terms(...ids);
+    },
+    "90, 40; 90, 40; cancelled",
+  ],
+  [
     "paid days of a cancelled series are asked for in one sum, also those that were moved alone, and their money goes back",
     async (clinic) => {
       const ids = [await clinic.authorize("01-27", true), await clinic.authorize("02-03", true)];

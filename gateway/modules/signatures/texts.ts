@@ -13,7 +13,6 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { amountInWords, numberInWords } from "../../../src/core/money/words.ts";
-import { openChange } from "../../../src/modules/contracts/shared/cycles.ts";
 import { rhythmText } from "../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
@@ -113,7 +112,7 @@ export function valuesFor(
       ]
     : [address?.address, address?.number, address?.neighborhood, address?.city, address?.state];
   // What was agreed on since the cycle was paid counts for all that come.
-  const change = found && openChange(found);
+  const change = found?.contract?.servicesChange;
   const terms = found?.contract && {
     ...found.contract,
     ...(change?.recurrenceType && pick(change, ["recurrenceType", "recurrenceIncrement"])),

@@ -416,7 +416,8 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
     const stored = ownRecord(context, id);
     const event = (stored.recurrenceRule && keepPast(context, stored)) || stored;
     const { id: key = "", seriesId, recurrenceRule } = event;
-    const ended = recurrenceRule ? namedDays(context, event) : [event];
+    // Whoever tidies up last week's agenda takes nothing back of what took place: it stays owed, or paid.
+    const ended = recurrenceRule ? namedDays(context, event) : isOver(event) ? [] : [event];
     noteChange(context, event);
     const days = recurrenceRule ? events(context).list({ match: { seriesId: key } }) : [];
     for (const day of days.filter(isOver))
