@@ -25,6 +25,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
@@ -515,21 +516,22 @@ it("the supplier owes what goes back of a purchase that was paid at once, or is 
   const { produtoId } = (await ask("shop", "GET", `/nfe-entrada/${bought.id}`)).nfe.produtos![0]!;
   const pessoa = { nome: "maker", cpfCnpj: "12345678000195", ie: "0623079040081", endCidadeCod, ...place };
   const impostos = { manual: true, icms: { origem: "0", cst: "900" }, pis: { cst: "49" }, cofins: { cst: "49" } };
-  // Nobody types its price: it is worth what it has cost.
-  const item = { produtoId, quantidade: 2, cfop: "5202", ncm: "04069020", impostos };
+  // Nobody types its price and code: it is worth what it has cost.
+  const { id: tributacaoId } = shop.records(TributacaoSchema).create({ nome: "Revenda", cfopSaida: "5102" });
+  const item = { produtoId, tributacaoId, quantidade: 2, ncm: "04069020", impostos };
   const { nfe: typed } = await ask("shop", "POST", "/nfe", {
     nfe: { finalidadeEmissao: "dev", pessoa, produtos: [item] },
   });
   await ask("shop", "POST", "/nfe/referencias", { nfeId: typed.id, referencia: { chave: old.chave } });
   const sent = (await ask("shop", "POST", `/nfe/${typed.id}/emitir`)).nfe;
-  expect(credits(sent)).toEqual([24]);
+  expect([credits(sent), sent.produtos!.map(({ cfop }) => cfop)]).toEqual([[24], ["5202"]]);
 
   // He takes none back after so long, and they come in again.
   const refused = {
     finalidadeEmissao: "dev",
     tipoOperacao: "e",
     pessoa,
-    produtos: [{ ...item, valorUnitario: 12, cfop: "1202" }],
+    produtos: [{ ...item, valorUnitario: 12 }],
   };
   const { nfe: again } = await ask("shop", "POST", "/nfe", { nfe: refused });
   await ask("shop", "POST", "/nfe/referencias", { nfeId: again.id, referencia: { chave: sent.chave } });

@@ -15,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import { billedConsignment } from "./shared/consigned.ts";
 import type { Issuer } from "./shared/issuer.ts";
+import { returnCfop } from "./shared/returnCfop.ts";
 
 /** First day of the month of the returned note, by its key. */
 function soldOn({ finalidadeEmissao, referencias = [] }: NfeJson): Day | undefined {
@@ -115,8 +116,13 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
   const taxes = taxer(context, note, issuer);
   const lost = isStockLoss(note) ? creditOf(context, note) : undefined;
   const billed = billedConsignment(context, note);
-  const inward = (cfop: string) =>
-    note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop;
+  const bought = (cfop: string) => (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1);
+  /** Profiles name the code of a sale, which the authority refuses for what comes or goes back. */
+  const moved = (cfop: string) => {
+    const isComing = note.tipoOperacao === "e";
+    if (cfop && note.finalidadeEmissao === "dev") return returnCfop(isComing ? cfop : bought(cfop), !isComing);
+    return isComing ? bought(cfop) : cfop;
+  };
   const legal = new Set<string>();
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
     const { impostos, profile, ...told } = taxes(item);
@@ -125,7 +131,7 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
     const isReduced = !/^[27]0$/.test(usualCst) || Number(impostos.icms?.reducaoBase);
     const isCharged = usualCst === "60" && Number(impostos.icms?.valor);
     if (isReduced && !isCharged) legal.add(profile?.informacoesComplementares?.trim() ?? "");
-    const usual = billed(item, told.cfop) || inward(told.cfop);
+    const usual = billed(item, told.cfop) || moved(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
     const usualCredit = lost?.(item);
