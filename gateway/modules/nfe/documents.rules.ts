@@ -5,6 +5,7 @@ import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -144,11 +145,12 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     const { qtdeCte, qtdeMdfe, ...known } = counts;
     const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = known;
     tellSentOutside(context, name, email, "enviou");
+    const org = context.orgs.get(context.orgId);
     const cargo = qtdeCte || qtdeMdfe ? ` Também seguem ${qtdeCte} CT-e e ${qtdeMdfe} MDF-e.` : "";
     sendMail(context, {
       to: email,
-      subject: "XMLs das notas fiscais",
-      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${countText(qtdeNfeEntrada, "nota de entrada", "notas de entrada")}.${cargo}${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
+      subject: `XMLs das notas fiscais de ${dayText(first)} a ${dayText(last)}, ${org.name}`,
+      text: `Seguem os XMLs das notas de ${org.name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${countText(qtdeNfeEntrada, "nota de entrada", "notas de entrada")}.${cargo}${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
       files: [{ name, contentType: "application/zip", content }],
     });
     return { status: "ENVIADO", ...known };

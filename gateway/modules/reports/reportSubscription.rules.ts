@@ -1,4 +1,5 @@
 /** Reports that users subscribe to. The permissions on the day of sending apply. */
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
@@ -110,18 +111,17 @@ const sendSubscription = inReaderThread(
   async (context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson) => {
     const report = findReport(context, { nome: reportName });
     const { datasource = "", descricao = "" } = report;
+    const words = filterInWords(context, datasource, filter);
     const data = {
       ...headOf(context, descricao),
-      filter: filterInWords(context, datasource, filter),
+      filter: words,
       data: await readSource(context, datasource, filter),
     };
-    const file = await makeReportFile(context, { report, data, format, name: descricao });
-    mailReport(context, {
-      to: email,
-      subject: descricao,
-      text: `Segue o relatório "${descricao}", como você agendou.`,
-      file,
-    });
+    // Accountants get the same report from each of their clients.
+    const title = `${descricao}, ${companyName(context.orgs.get(context.orgId))}`;
+    const file = await makeReportFile(context, { report, data, format, name: title });
+    const text = `Segue o relatório "${title}", como você agendou.${words && ` Filtro: ${words}`}`;
+    mailReport(context, { to: email, subject: title, text, file });
   },
 );
 

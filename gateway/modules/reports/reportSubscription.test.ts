@@ -43,6 +43,9 @@ it("a scheduled report goes out once a day to the address that its user has by t
   system.users.update(user.id!, { ...user, email: "ana@novo.example" });
   await run(24, 9, () => mails("novo"));
   expect([mails("antigo"), mails("novo")]).toEqual([1, 1]);
+  // An accountant may get it from several companies.
+  const [mail] = mailsTo(store, "ana@novo.example");
+  expect([mail!.subject, mail!.files![0]!.name].map((text) => text.includes(", Loja"))).toEqual([true, true]);
 
   const records = ana.records(ReportSubscriptionSchema);
   records.update(subscription.id!, { ...records.get(subscription.id!), reportName: "gone" });
