@@ -24,7 +24,7 @@ import { acceptClosing } from "./acceptance.ts";
 import { closeTurn, pendingClosing, rejectClosing } from "./closings.ts";
 import { bounded, during } from "./shared/balances.ts";
 import { compare, withLines } from "./shared/counted.ts";
-import { closings, inHand, mustHold } from "./shared/drawer.ts";
+import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
 import { EXPLAINED, isOtherKind } from "./shared/explained.ts";
 import { pixShown } from "./shared/shownByBank.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
@@ -321,9 +321,11 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
     const drawer = drawers.get(turn.operadorId ?? "") ?? { left: 0, givenBack: 0 };
     drawers.set(turn.operadorId ?? "", drawer);
     if (closing?.situacao === "REJEITADO") drawer.givenBack += toCents(closing.trocoMantido);
-    else if (closing)
-      drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), 0) - toCents(closing.sangria);
-    else {
+    else if (closing) {
+      // What an accepted count has lacked is in no drawer.
+      const found = closing.situacao === "ACEITO" ? toCents(cashLine(closing)?.diferenca) : 0;
+      drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), found) - toCents(closing.sangria);
+    } else {
       const all = kept.get(turnoId) ?? keptBy(context, turnoId);
       const own = Math.max(0, Math.min(all, opening.amount));
       const givenBack = Math.min(own, drawer.givenBack);

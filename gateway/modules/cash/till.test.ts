@@ -273,6 +273,12 @@ it("counts the change that turns hand on once in the day's summary", async () =>
   await post("abertura", { valor: 80 });
   expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: 80 });
   await post("aceita", { id: (await closeTill(80)).id, realizarSangria: true, caixaDestinoId: safe });
+  // What the count had lacked is no part of the next change.
+  await post("abertura", { valor: 50 });
+  await post("aceita", { id: (await closeTill(30)).id, realizarSangria: true, caixaDestinoId: safe });
+  await post("abertura", { valor: 50 });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 350 });
+  await post("aceita", { id: (await closeTill(50)).id, realizarSangria: true, caixaDestinoId: safe });
 });
 
 it("gives money back from the till that has it, whoever cancels the sale", async () => {
