@@ -521,10 +521,12 @@ export async function tickPlans(store: Store): Promise<void> {
       if (String(store.get(RUNS, orgId, id)?.data.day ?? day) < yesterday)
         store.put(RUNS, orgId, { id, data: { day: yesterday } });
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
-      const isTime = isTimeFor(hora || USUAL_HOUR, now);
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
+      // Where the system is always off at the plan's hour, the charges leave on the next morning.
+      const isMissed = last !== undefined && last < yesterday;
+      const isTime = isTimeFor(isMissed ? Math.min(hora || USUAL_HOUR, USUAL_HOUR) : hora || USUAL_HOUR, now);
       // A new plan first runs at its next hour.
-      if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : "" } });
+      if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : yesterday } });
       // `isOpen`: the last run was interrupted, and is continued.
       if (last === undefined || !isTime || (last >= day && !isOpen)) return false;
       const missed = isOpen ? (since ?? last) : last && addDays(last, 1);

@@ -201,6 +201,22 @@ it("goes on when whoever made the plan has left, and writes to nobody at night",
   expect(sent).toEqual([0, 0, 1]);
 });
 
+it("charges on the next morning where the system is off at the plan's hour", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2035, 4, 9, 12) });
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const { id } = await contract("rita", "2035-05-10T12:00:00-03:00");
+  await post("/billing-plans", { billingPlan: { name: "À noite", diasDeEnvio: [0], hora: 19 } });
+  const sent = [];
+  for (const day of [9, 10, 11, 12]) {
+    vi.setSystemTime(new Date(2035, 4, day, 12));
+    await tickPlans(shop.store);
+    sent.push(ana.records(BillingSchema).count({ match: { originId: id } }));
+  }
+  vi.useRealTimers();
+  orders(ana).remove(id!);
+  expect(sent.at(-1)).toBe(1);
+});
+
 it("charges a customer's documents together on fixed days", async () => {
   const made = [
     await contract("rita", "2031-06-10T12:00:00-03:00"),
