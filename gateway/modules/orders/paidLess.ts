@@ -45,8 +45,8 @@ interface Less {
 
 /** By product, and of all together. */
 type Week = Record<string, Less[]>;
-/** Who types a little less of each kind of meat lacks too little of any to be told from chance. */
-const ALL = "";
+/** Who types a little less of each kind of meat lacks too little of any to be told from chance. No product has this name. */
+const ALL = "\n";
 
 type Sums = Omit<Less, "name">;
 
