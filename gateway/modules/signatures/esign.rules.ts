@@ -29,6 +29,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
 import { everyMorning } from "../../core/starting.ts";
+import { cyclesOf, isLatest } from "../contracts/shared/cycles.ts";
 import { demandWindow, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { JUST_NOW } from "../messages/shared/sentBefore.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -457,8 +458,10 @@ function goesOnAfter(context: Context, { recordId = "" }: EnvelopeJson): string 
   const { kind, source, terminatesId = "" } = texts.find(recordId) ?? {};
   if (kind !== "DOCUMENT_KIND_TERMINATION") return "";
   const order = orders(context).find(source?.id || texts.find(terminatesId)?.source?.id || "");
-  const isCharged = order?.contract?.status === "CONTRACT_STATUS_ACTIVE";
-  return isCharged ? `${documentLabel(order)} continua sendo cobrado até alguém o cancelar` : "";
+  const latest = order?.contract && cyclesOf(context, order).findLast(isLatest);
+  return order && latest?.contract?.status === "CONTRACT_STATUS_ACTIVE"
+    ? `${documentLabel(order)} continua sendo cobrado até alguém o cancelar`
+    : "";
 }
 
 /** Whoever has sent a link could open it himself: the person whose name was signed hears of it, unless it went to where he proves who he is. */

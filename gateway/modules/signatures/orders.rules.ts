@@ -9,6 +9,7 @@ import { sellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { cyclesOf } from "../contracts/shared/cycles.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
@@ -50,6 +51,13 @@ const endOf = (order: PedidoJson, before: PedidoJson): string | undefined =>
     [order.situacao, before.situacao],
     [order.contract?.status, before.contract?.status],
   ].flatMap(([now = "", was]) => (now === was ? [] : (ends[now] ?? [])))[0];
+
+/** The document, and with a contract that is cancelled all of its cycles: what is to be signed names the first one. */
+function endedWith(context: Context, order: PedidoJson, before: PedidoJson): string[] {
+  const isLeft =
+    order.contract?.status === "CONTRACT_STATUS_CANCELED" && before.contract?.status !== order.contract.status;
+  return [...new Set([order.id!, ...(isLeft ? cyclesOf(context, order) : []).map(({ id }) => id!)])];
+}
 
 /** Linking a typed customer to the register does not count as a change. */
 const isSameCustomer = ({ pessoa: one = {} }: PedidoJson, { pessoa: other = {} }: PedidoJson): boolean =>
@@ -109,11 +117,12 @@ joinSales("signatures", {
         ? ""
         : "O documento mudou depois de ser enviado");
     if (!reason) return order;
+    const ids = endedWith(context, order, before);
     // Daily reports stay valid, but need a new signature if the customer changes.
     const sent = [
-      order.id!,
+      ...ids,
       ...(isSameCustomer(order, before) ? [] : reportsOf(context, order.id!)),
-      ...(ended ? uselessTexts(context, order.id!) : []),
+      ...(ended ? ids.flatMap((id) => uselessTexts(context, id)) : []),
     ];
     if (!sent.filter((id) => cancelEnvelopesOf(context, id, reason)).length) return order;
     if (!ended)

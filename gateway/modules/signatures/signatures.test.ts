@@ -516,12 +516,21 @@ it("a contract's text names the price at which it goes on, also after its month 
   expect(await open("preco@x.example")).toContain("foi cancelado");
   const shown = { blocks: text.blocks, sourceType: "contrato", recordId: pedido.id };
   expect((await post<PreviewResponseJson>("/legaldocs/text/preview", shown)).html).toMatch(/350,00 por mês/);
-  // Who has left is asked for no signature but that of his termination.
-  await sendText("novo@x.example");
-  await sendText("distrato@x.example", "DOCUMENT_KIND_TERMINATION");
-  await post(`/pedidos/${pedido.id}/contract-status`, { status: "CONTRACT_STATUS_CANCELED", reason: "Desistiu" });
-  expect([await open("novo@x.example"), await open("distrato@x.example")]).toEqual([
-    expect.stringContaining("foi cancelado"),
-    "done",
-  ]);
+  // Who has left in his second month is asked for no signature but that of his termination.
+  const start = Date.now();
+  const after = (days: number) => vi.useFakeTimers({ toFake: ["Date"], now: start + days * 86_400_000 });
+  try {
+    after(20);
+    const { pedido: next } = await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/clone`);
+    await sendText("novo@x.example");
+    await sendText("distrato@x.example", "DOCUMENT_KIND_TERMINATION");
+    after(35);
+    await post(`/pedidos/${next.id}/contract-status`, { status: "CONTRACT_STATUS_CANCELED", reason: "Desistiu" });
+    expect([await open("novo@x.example"), await open("distrato@x.example")]).toEqual([
+      expect.stringContaining("foi cancelado"),
+      "done",
+    ]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
