@@ -2004,9 +2004,9 @@ it.each([1143.9, 1068.2])(
 
 it("a tax that is paid a month late, with its fine, is no new expense", async () => {
   const bank = makeBank();
-  const tax = enter("DAS de novembro", 1410, { vencimento: startOf(ago(232)) });
+  const [tax, next] = [221, 190].map((days) => enter("DAS", 1410, { vencimento: startOf(ago(days)) }));
   expect(await pays(bank, "PAGTO DAS SIMPLES NACIONAL", -1503.2)).toBe("done");
-  expect(isPaid(tax)).toBe(true);
+  expect([tax, next].map((id) => isPaid(id!))).toEqual([true, false]);
 });
 
 it("two of three shops' phone bills are paid by what lacks a whole one", async () => {

@@ -47,6 +47,7 @@ import {
 import {
   daysLate,
   doubtIn,
+  EARLY,
   isFor,
   isOfAnything,
   isOfWages,
@@ -396,6 +397,9 @@ const withoutNext = (asked: Asked, bills: readonly Invoice[]): Invoice[] =>
 /** Possibilities with so much more doubt than the likeliest are left out. */
 const MOST_MORE_DOUBT = 25;
 
+/** So much more doubt puts a possibility behind another one that is as near. */
+const LESS_LIKELY = 15;
+
 /** Taxes and rents are paid so many days late, with a fine. */
 const LATE_DAYS = 60;
 
@@ -416,16 +420,20 @@ export const otherBills: Recogniser = (asked) => {
   );
   const isNear = (bill: Invoice) => daysLate(asked, bill) <= AGAIN_DAYS;
   const near = open.filter(isNear);
-  // Of what the line's own words tell, an older bill is paid only where no newer one is open.
+  // Of what the line's own words tell, an older bill is paid only where no newer one is due.
   const kinds = billsIn(line.descricao);
   const ofThis = open.filter((bill) => isFor(kinds, bill));
-  const late = ofThis.some(isNear) ? [] : ofThis;
+  const isDue = (bill: Invoice) => isNear(bill) && daysLate(asked, bill) >= 0;
+  const late = ofThis.some(isDue) ? [] : ofThis.filter((bill) => !isNear(bill));
   const single = withoutNext(asked, [...accounts.flat(), ...near, ...late]).map((bill) => [bill]);
   const whole = [...single, ...sumsOf(told, near)];
+  /** A fine is rather for what is late than for what is due weeks from now. */
+  const isAhead = ([bill]: readonly Invoice[]) =>
+    late.length > 0 && daysLate(asked, bill!) < -EARLY && asked.paid > bill!.owed;
   const lost = withLost(asked);
   const found = [
     ...whole
-      .map((bills) => ({ doubt: doubtIn(told, bills), bills }))
+      .map((bills) => ({ doubt: doubtIn(told, bills) + (isAhead(bills) ? LESS_LIKELY : 0), bills }))
       .filter(({ doubt }) => doubt <= MOST_DOUBT)
       .map(({ doubt, bills }) => ({ doubt, same: paysWhole(asked, bills) })),
     ...(isBoleto(line.descricao)

@@ -106,7 +106,7 @@ const MOST_KEPT = 20;
 export const MOST_DOUBT = 55;
 
 /** Bills are paid so many days before they are due at most, such as for a discount. */
-const EARLY = 7;
+export const EARLY = 7;
 
 /** How doubtful it is that these bills are paid with so much more, or less, in percent. */
 function doubtOfDifference(
