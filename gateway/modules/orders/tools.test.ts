@@ -469,6 +469,21 @@ it("a sale that leaves its merge costs the whole again, if the payment with a di
   expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "PENDENTE", valorTotal: 200, divida: 200 });
 });
 
+it("a planned Pix takes its 5% off what is left of the order, and off the whole once its items are back", async () => {
+  const pix = { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelVenda: true };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(pix);
+  const { id, produtos } = await sale(20, "joao");
+  await post(`/${id}/payments`, { payments: [{ formaPagamentoId, valorPago: 190 }], skipFinancialPostings: true });
+  const totals: unknown[] = [];
+  for (const quantidade of [10, 20, 30, 2]) {
+    const product = { ...produtos![0]!, quantidade };
+    await shop.call(ana, "PUT", `/pedidos/${id}/produtos/${product.id}`, { product });
+    totals.push(orders(ana).get(id!).valorTotal);
+  }
+  expect(totals).toEqual([95, 190, 290, 19]);
+  expect((await post(`/${id}/effectuate`, {})).pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 19 });
+});
+
 it("links documents by hand, and keeps what was merged together", async () => {
   const [one, other, third] = [await sale(1, "joao"), await sale(1, "joao"), await sale(1, "rita")];
   const { pedido } = await merge([one.id, other.id]);

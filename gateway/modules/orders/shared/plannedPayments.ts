@@ -4,7 +4,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { newId } from "../../../core/records.ts";
-import { owedCents, paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
+import {
+  openCents,
+  owedCents,
+  paidCents,
+  paidCharges,
+  payableCents,
+} from "../../../../src/modules/orders/shared/totals.ts";
 
 const isPlanned = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "LANCADO";
 
@@ -99,6 +105,29 @@ const withPlanned = (order: PedidoJson, parts: Cents[]): PedidoJson => ({
     isPlanned(payment) ? withParts(payment, parts.splice(0, partsOf(payment).length)) : payment,
   ),
 });
+
+/**
+ * What a planned payment takes off for its method is a part of the price: where items are taken off, it is less, and is as much as before once they
+ * are back. More than was planned takes off nothing.
+ */
+export function withPlannedDiscount(order: PedidoJson, before: PedidoJson): PedidoJson {
+  const planned = (order.pagamentos ?? []).filter(isPlanned);
+  const off = planned.map(({ descontoValor }) => toCents(descontoValor));
+  const whole = addCents(off);
+  const waiting = toCents(sum(planned.map(({ valorPago }) => valorPago)));
+  const paying = Math.min(waiting, openCents(before));
+  if (!whole || paying <= 0 || !(order.produtos?.length || order.servicos?.length)) return order;
+  const now = Math.min(proportion(waiting, whole, paying), proportion(openCents(order) + whole, whole, paying + whole));
+  if (now === whole) return order;
+  const parts = share(now, off.map(fromCents));
+  return {
+    ...order,
+    descontoValor: fromCents(toCents(order.descontoValor) + now - whole),
+    pagamentos: order.pagamentos!.map((payment) =>
+      isPlanned(payment) ? { ...payment, descontoValor: fromCents(parts.shift()!) } : payment,
+    ),
+  };
+}
 
 /** Money that has come pays what was planned, where nothing else is open. Answers also which planned payments it takes the place of. */
 export function withPlanPaid(order: PedidoJson, amount: Cents): [PedidoJson, PedidoPagamentoJson[]] {

@@ -4,6 +4,7 @@ import { Refusal } from "../../../core/errors.ts";
 import { withDiscounts, withoutShares } from "./discounts.ts";
 import { stepsOf } from "./joining.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
+import { withPlannedDiscount } from "./plannedPayments.ts";
 import {
   asksAtEntry,
   demandNoPendingRelease,
@@ -45,6 +46,11 @@ export function changeSale(
       const descontoValor = discountOfRest(context, next, order);
       if (descontoValor !== next.descontoValor) {
         changed = { ...changed, descontoValor };
+        next = settled(context, changed);
+      }
+      const planned = withPlannedDiscount(next, order);
+      if (planned !== next) {
+        changed = { ...changed, descontoValor: planned.descontoValor, pagamentos: planned.pagamentos };
         next = settled(context, changed);
       }
       demandUsualSurcharge(context, next, order);
