@@ -707,10 +707,10 @@ it("asks whether a single boleto is for what its payer owes already, so that he 
       { key, descricao: "Manutenção", valor, vencimento, pessoaId, pessoaNome: "Otto Reis" },
     ])[0]!;
   const [first] = [owe("otto-1", 200), owe("otto-2", 130)];
-  const issue = async (valor: number, mesmaDivida?: boolean) =>
+  const issue = async (valor: number, mesmaDivida?: boolean, payer = pessoaId) =>
     (
       await post<{ boleto: BoletoJson }>("/boletos/avulso", {
-        ...{ pessoaId, valor, mesmaDivida, vencimento },
+        ...{ pessoaId: payer, valor, mesmaDivida, vencimento },
         carteiraId: ana.records(CarteiraSchema).list()[0]!.id,
       })
     ).boleto;
@@ -726,4 +726,14 @@ it("asks whether a single boleto is for what its payer owes already, so that he 
     .create({ tipo: "TIPO_CONTRACT", situacao: "PENDENTE", pessoa: { id: pessoaId }, divida: 75 });
   expect(await outcome(issue(75))).toContain("Contrato");
   expect(await outcome(issue(75, true))).toContain("Gerar boletos");
+
+  // A union pays for its members.
+  const union = ana.records(PersonSchema).create({ name: "Sindicato", cpfCnpj: "11444777000242" }).id;
+  const formaPagamentoPadrao = { formaPagamentoId: "union", formaPagamentoNome: "Convênio" };
+  for (const [key, valor] of Object.entries({ Davi: 571.3, Gil: 203.15, Hugo: 180 }))
+    makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: key }, [
+      { key, descricao: "Óculos", valor, vencimento, pessoaId: key, pessoaNome: key, formaPagamentoPadrao },
+    ]);
+  expect(await outcome(issue(774.45, undefined, union))).toContain('em 2 contas de "Convênio"');
+  expect(await outcome(issue(774.45, true, union))).toContain("troque o cliente por Sindicato");
 });

@@ -10,7 +10,7 @@ import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/cart
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -23,6 +23,7 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
@@ -32,6 +33,7 @@ import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { GROUP_DAYS, isBoleto, lines as statementLines } from "../cash/shared/statementLines.ts";
+import { mostOf } from "../cash/shared/sums.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn, hasOnlineBoleto, isBooked, owedToday, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
@@ -253,6 +255,27 @@ function owedAlready(context: Context, pessoaId: string, amount: Cents): ContasJ
   return one ? [one] : open.length > 1 && isAmount(open) ? open : [];
 }
 
+/** Looked through for what a payer owes for others. */
+const MOST_OTHERS = 300;
+
+/** What others owe by one payment method, if a company pays most of that at once, as a union does for its members. */
+function owedByMembers(context: Context, payer: PersonJson, amount: Cents): readonly ContasJson[] {
+  if (!isCompany(payer)) return [];
+  const open = titles(context).list({
+    match: { tipo: "rec", situacao: "PENDENTE" },
+    orderBy: [{ fieldName: "vencimento" }],
+    limit: MOST_OTHERS,
+  });
+  const sold = open
+    .filter((title) => title.formaPagamentoPadrao?.formaPagamentoId && canCarryBoleto(title))
+    .toReversed();
+  return (
+    [...Map.groupBy(sold, (title) => title.formaPagamentoPadrao!.formaPagamentoId).values()]
+      .map((own) => mostOf(amount, own, ({ valorAberto }) => toCents(valorAberto)))
+      .find((own) => new Set(own.map(({ pessoaId }) => pessoaId)).size > 1) ?? []
+  );
+}
+
 /** A sale that is not closed yet, or a month of a contract, that asks for just this amount. */
 const openSaleOf = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
   orders(context)
@@ -302,6 +325,17 @@ rule(
         409,
         "MESMO_DINHEIRO",
         `${person.name} já deve ${formataDinheiro(valor)}: ${documentLabel(sale)}. O boleto é desta venda?`,
+      );
+    const members = mesmaDivida === false ? [] : owedByMembers(context, person, toCents(valor));
+    if (members.length && mesmaDivida)
+      throw invalid(
+        `Nada foi emitido. Nestas contas, troque o cliente por ${person.name}, mescle-as e gere o boleto da nova conta: pago o boleto, nada fica em aberto.`,
+      );
+    if (members.length)
+      throw new Refusal(
+        409,
+        "MESMO_DINHEIRO",
+        `${formataDinheiro(valor)} já estão em aberto em ${members.length} contas de "${members[0]!.formaPagamentoPadrao!.formaPagamentoNome}", de outros clientes. O boleto é delas?`,
       );
     if (mesmaDivida) throw invalid(`${person.name} não deve mais este valor. Confira as contas dele.`);
     const boleto = context.transaction(() =>

@@ -14,7 +14,7 @@ import { amountOf, isBoleto, lines } from "../shared/statementLines.ts";
 import { type Asked, listed, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { standingAround } from "./counterparts.ts";
 import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./enteredLater.ts";
-import { comingTo } from "./groups.ts";
+import { comingTo } from "../shared/sums.ts";
 import { idOf, type Invoice, invoiceOf, invoicesOf, owedIn, owedOf } from "./invoices.ts";
 import { isSameSenderIn, namesNobody } from "./names.ts";
 import { payTogether } from "./paying.ts";

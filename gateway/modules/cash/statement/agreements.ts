@@ -3,7 +3,7 @@ import { invalid } from "../../../core/errors.ts";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { type Asked, listed, namesIn, type Recogniser } from "./asked.ts";
-import { mostOf } from "./groups.ts";
+import { mostOf } from "../shared/sums.ts";
 import { byDue, idOf, type Invoice, owedOf } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { knownIn, mayPayForOthers, usuallyFor } from "./people.ts";

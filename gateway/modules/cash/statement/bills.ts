@@ -29,7 +29,7 @@ import {
   type Recogniser,
   type SameMoney,
 } from "./asked.ts";
-import { comingTo, mostOf } from "./groups.ts";
+import { comingTo, mostOf } from "../shared/sums.ts";
 import { openBeside } from "./groupsAround.ts";
 import {
   earliestOf,

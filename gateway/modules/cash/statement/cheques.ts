@@ -9,7 +9,7 @@ import { isStanding } from "../shared/movements.ts";
 import { withoutLines } from "../shared/statementLines.ts";
 import { labelOf, listed, paysAll, type Recogniser } from "./asked.ts";
 import { bringHere, mayBeHere, standsFor } from "./booked.ts";
-import { fewestTo } from "./groups.ts";
+import { fewestTo } from "../shared/sums.ts";
 import { idOf, openInvoices } from "./invoices.ts";
 import { payWhole } from "./paying.ts";
 import { billsIn, CHEQUE, SENT_BACK } from "./names.ts";

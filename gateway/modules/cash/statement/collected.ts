@@ -16,7 +16,7 @@ import { GROUP_DAYS, isBoleto, withoutLines } from "../shared/statementLines.ts"
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, labelOf, listed, paysAll, type Recogniser, type SameMoney } from "./asked.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
-import { fewestTo } from "./groups.ts";
+import { fewestTo } from "../shared/sums.ts";
 import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, owedOn, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { CARDS, namesGateway } from "./names.ts";

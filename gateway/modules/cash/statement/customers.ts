@@ -26,7 +26,7 @@ import {
   type SameMoney,
 } from "./asked.ts";
 import { askedBy, proposalOf, standingAround } from "./counterparts.ts";
-import { comingTo } from "./groups.ts";
+import { comingTo } from "../shared/sums.ts";
 import {
   accountsWith,
   byDue,

@@ -17,7 +17,7 @@ import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { amountOf, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { AS_NEW, listed, onDay, type Recogniser } from "./asked.ts";
-import { fewestTo } from "./groups.ts";
+import { fewestTo } from "../shared/sums.ts";
 import { knownIn, namesItself, namesSomebody } from "./people.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";

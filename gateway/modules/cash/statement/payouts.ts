@@ -26,7 +26,7 @@ import { type Asked, listed, openIn, paysMore, paysPart, type Recogniser, type S
 import { bookedIn, bringHere, mayBeHere } from "./booked.ts";
 import { countedAt, mayStand, standingAround } from "./counterparts.ts";
 import { openBeside } from "./groupsAround.ts";
-import { comingTo } from "./groups.ts";
+import { comingTo } from "../shared/sums.ts";
 import { idOf, invoiceOf, openInvoices, owedIn, type Invoice } from "./invoices.ts";
 import { CARDS, isNamedIn, isSent, SENT, SENT_BACK } from "./names.ts";
 import { launch, matchWithRest, payTogether, payWhole } from "./paying.ts";

@@ -1,6 +1,6 @@
 /** What two owe each other, and settle by one payment. */
 import { type Asked, listed, openIn, type Recogniser, type SameMoney } from "./asked.ts";
-import { comingTo } from "./groups.ts";
+import { comingTo } from "../shared/sums.ts";
 import { byPerson, idOf, type Invoice, invoicesOf, openInvoices, owedIn, owedOf } from "./invoices.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
 import { NEAR } from "./reach.ts";
