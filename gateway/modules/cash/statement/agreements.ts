@@ -1,10 +1,11 @@
 /** What a union, an employer or a club pays at once for all who buy by its agreement. */
 import { invalid } from "../../../core/errors.ts";
 import { countText } from "../../../../src/core/format/numbers.ts";
+import type { Cents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { type Asked, listed, namesIn, type Recogniser } from "./asked.ts";
 import { mostOf } from "../shared/sums.ts";
-import { byDue, idOf, type Invoice, owedOf } from "./invoices.ts";
+import { byDue, idOf, type Invoice, owedIn, owedOf } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { knownIn, mayPayForOthers, usuallyFor } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
@@ -26,6 +27,17 @@ function agreementsAround({ line, around }: Asked): Invoice[][] {
  */
 const [USUAL, FIRST] = [13, 34];
 
+const stepOf = (one: Cents, other: Cents): Cents => (other ? stepOf(other, one % other) : one);
+
+/** Where few debts of round amounts are open, some of them soon come to what a stranger sends: so seldom may that be by chance. */
+const CHANCE = 1 / 30;
+
+function isByChance(paid: Cents, all: readonly Invoice[], left: readonly Invoice[]): boolean {
+  const step = all.map(owedOf).reduce(stepOf, 0);
+  const amounts = owedIn(all) / (paid % 10_00 ? Math.min(step, 10_00) : step);
+  return left.length > 0 && all.length ** left.length / amounts > CHANCE;
+}
+
 /** Most of what is owed by one agreement: for those who have left it, or have bought since, nobody pays yet. */
 export const ofAgreement: Recogniser = (asked) => {
   const { context, line, paid, sender } = asked;
@@ -35,6 +47,7 @@ export const ofAgreement: Recogniser = (asked) => {
     const paying = mostOf(paid, all, owedOf);
     if (namesIn(paying).length < 2) continue;
     const left = all.filter((one) => !paying.includes(one));
+    if (!isUsual && isByChance(paid, all, left)) continue;
     const same = { doubt: isUsual ? USUAL : FIRST, about: paying.map(idOf) };
     const what = `${asked.money()} pagam ${countText(paying.length, "conta", "contas")} de "${methodOf(paying[0]!)!.formaPagamentoNome}"`;
     if (left.some((one) => paying.some(({ owed, name }) => owed === one.owed && name !== one.name)))
