@@ -1886,8 +1886,8 @@ it("a union pays at once for its members, but not for those who have left it", a
   // What a stranger sends is no sum of round debts by chance.
   const others = { formaPagamentoPadrao: { formaPagamentoId: newId(), formaPagamentoNome: "A prazo" } };
   const bought = [400, 300, 250, 150, 120].map((valor) => owe("rec", `Freguês R${valor}`, valor, others));
-  await bank.says([0, 820, "PIX RECEBIDO MARCOS TAVARES"]);
-  expect(await launched(bank, 820)).not.toMatch(/pagam 4 contas/);
+  await bank.says([0, 820, "PIX RECEBIDO MARCOS TAVARES"], [0, 1220, "PIX RECEBIDO LIA NOVAES"]);
+  expect([await launched(bank, 820), await launched(bank, 1220)].join()).not.toMatch(/pagam \d contas de/);
   for (const id of bought) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Lançado por engano" });
 
   // What it has sent twice is its credit, and not that of a member, until it gets that back.

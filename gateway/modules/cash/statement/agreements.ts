@@ -35,19 +35,21 @@ const CHANCE = 1 / 30;
 function isByChance(paid: Cents, all: readonly Invoice[], left: readonly Invoice[]): boolean {
   const step = all.map(owedOf).reduce(stepOf, 0);
   const amounts = owedIn(all) / (paid % 10_00 ? Math.min(step, 10_00) : step);
-  return left.length > 0 && all.length ** left.length / amounts > CHANCE;
+  return all.length ** left.length / amounts > CHANCE;
 }
 
 /** Most of what is owed by one agreement: for those who have left it, or have bought since, nobody pays yet. */
 export const ofAgreement: Recogniser = (asked) => {
   const { context, line, paid, sender } = asked;
-  if (!mayPayForOthers(context, knownIn(context, [sender])[0]!)) return undefined;
+  const known = knownIn(context, [sender])[0]!;
+  if (!mayPayForOthers(context, known)) return undefined;
   const isUsual = new Set(usuallyFor(context, line).flatMap(({ pessoaId }) => pessoaId || [])).size > 1;
   for (const all of agreementsAround(asked)) {
     const paying = mostOf(paid, all, owedOf);
     if (namesIn(paying).length < 2) continue;
     const left = all.filter((one) => !paying.includes(one));
-    if (!isUsual && isByChance(paid, all, left)) continue;
+    const paysAll = known.length > 0 && !left.length;
+    if (!isUsual && !paysAll && isByChance(paid, all, left)) continue;
     const same = { doubt: isUsual ? USUAL : FIRST, about: paying.map(idOf) };
     const what = `${asked.money()} pagam ${countText(paying.length, "conta", "contas")} de "${methodOf(paying[0]!)!.formaPagamentoNome}"`;
     if (left.some((one) => paying.some(({ owed, name }) => owed === one.owed && name !== one.name)))
