@@ -35,6 +35,9 @@ interface Named {
   descricao?: string;
 }
 
+/** Whether a delivery has brought it: some drivers take its money along at once, weeks before it is due. */
+export const isOfDelivery = ({ origem }: ContasJson): boolean => origem === "ENTRADA" || origem === "NFE_ENTRADA";
+
 /** So long before its bill an advance was given: what workers get each week comes off their commissions of the whole month. */
 export const ADVANCE_DAYS = 45;
 
@@ -210,8 +213,10 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
   // What was sent beyond the bills of its own day has come off none of them.
   const isReckoned = ({ at, lineId }: Advance) =>
     whole.some(
-      ({ ultimoPagamentoEm = "", pagamentos = [] }) =>
+      ({ origem, createdAt = "", ultimoPagamentoEm = "", pagamentos = [] }) =>
         dayOf(ultimoPagamentoEm) >= dayOf(at) &&
+        // Goods that had come before it were not what it was given for.
+        !(isOfDelivery({ origem }) && dayOf(createdAt) < dayOf(at)) &&
         !(lineId && pagamentos.some(({ id }) => id?.startsWith(`extrato-${lineId}`))),
     );
   return given

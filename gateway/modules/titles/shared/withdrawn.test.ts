@@ -560,3 +560,34 @@ it("takes weekly advances off the many small bills of a month, wherever they wer
   expect(shop.inSafe()).toBe(-1000);
   vi.useRealTimers();
 });
+
+it("takes a farmer's advance off his next load, though it wasn't taken off the one that had come before", async () => {
+  const shop = makeShop("orchard");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const [pessoaNome, pessoaId] = ["João Brito", ana.records(PersonSchema).create({ name: "João Brito" }).id];
+  const bill = (descricao: string, valor: number) =>
+    makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome },
+    ])[0]!.id;
+  const pay = (id: string | undefined, valor: number, withdrawnBefore?: boolean) =>
+    outcome(
+      call(ana, "POST", "/contas/add-pagamento", {
+        ...{ id, pagamento: { formaPagamentoId, caixaId: shop.safe, valor }, withdrawnBefore },
+      }),
+    );
+  const days = (count: number) => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + count * 86_400_000 });
+  const first = bill("Entrada nº 1", 700);
+  days(2);
+  await pay(bill("Adiantamento João", 500), 500);
+  days(2);
+  expect(await pay(first, 700)).toMatch(/já recebeu R\$\s500,00/);
+  await pay(first, 700, false);
+  days(7);
+  const second = bill("Entrada nº 2", 934);
+  expect(await pay(second, 934)).toMatch(/já recebeu R\$\s500,00 .* agora R\$\s434,00/);
+  await pay(second, 934, true);
+  days(7);
+  expect([await pay(bill("Entrada nº 3", 600), 600), shop.inSafe()]).toEqual(["done", -500 - 700 - 434 - 600]);
+  vi.useRealTimers();
+});

@@ -26,6 +26,7 @@ import {
   isCalledAdvance,
   isFor,
   isForCommissions,
+  isOfDelivery,
   paidWithHolidays,
   sentForCommissions,
   sentUnexplained,
@@ -45,9 +46,6 @@ const MARKET_DAYS = 4;
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
 const daysBefore = (moment: number, days: number) => new Date(moment - days * 86_400_000).toISOString();
 const sinceDays = (days: number) => daysBefore(Date.now(), days);
-
-/** Whether a delivery has brought it: some drivers take its money along at once, weeks before it is due. */
-const isOfDelivery = ({ origem }: ContasJson): boolean => origem === "ENTRADA" || origem === "NFE_ENTRADA";
 
 type Bill = readonly [title: ContasJson, payment: Payment];
 
