@@ -587,7 +587,7 @@ const DAYS_AHEAD = 7;
  * Payables that were typed before the note arrived, and are probably the same: due with an instalment, or typed with the goods, be it for all of
  * them, or paid at once.
  */
-function typedBefore(context: Context, { pessoa, duplicatas = [], dataHoraEmissao }: NfeJson): string[] {
+export function typedBefore(context: Context, { pessoa, duplicatas = [], dataHoraEmissao }: NfeJson): string[] {
   if (!pessoa?.id || !duplicatas.length) return [];
   const pessoaId = pessoa.id;
   const amounts = duplicatas.map(({ valor }) => valor);

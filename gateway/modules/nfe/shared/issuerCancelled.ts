@@ -5,10 +5,11 @@ import { defineEvent, notify } from "../../../core/notifications.ts";
 import { keepTitle, titlesOf } from "../../titles/shared/titles.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 
-const changed = defineEvent({
+export const toBeChecked = defineEvent({
   key: "fiscal.nota_fornecedor",
   name: "Nota de fornecedor a conferir",
-  description: "O fornecedor cancelou uma nota já aceita, ou a nota dele tem outros valores",
+  description:
+    "O fornecedor cancelou uma nota já aceita, a nota dele tem outros valores, ou ela vence e ninguém a aceitou",
   group: "fiscal",
   permission: ["fiscal.nfe_entrada.consulta", "financeiro.contas_pagar.consulta"],
 });
@@ -18,7 +19,7 @@ const CANCELLED = "Cancelada pelo emitente";
 /** Adds a remark to the note, and notifies the users responsible for notes and payables. */
 export function tellOfNote(context: Context, note: NfeJson, title: string, text: string): NfeJson {
   const eventos = [...(note.eventos ?? []), noteEvent(context, EVENT, text)];
-  notify(context, { event: changed, title, body: text, actionUrl: `/nfe-entrada?id=${note.id}`, tag: note.id });
+  notify(context, { event: toBeChecked, title, body: text, actionUrl: `/nfe-entrada?id=${note.id}`, tag: note.id });
   return keepNote(context, { ...note, eventos }, { version: true });
 }
 
