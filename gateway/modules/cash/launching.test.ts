@@ -1883,12 +1883,17 @@ it("a union pays at once for its members, but not for those who have left it", a
   await pays(389.9);
   expect([await launched(bank, 389.9, "SIM"), ...own.map(isPaid)]).toEqual(["done", true, false]);
 
-  // What a stranger sends is no sum of round debts by chance.
-  const others = { formaPagamentoPadrao: { formaPagamentoId: newId(), formaPagamentoNome: "A prazo" } };
-  const bought = [400, 300, 250, 150, 120].map((valor) => owe("rec", `Freguês R${valor}`, valor, others));
-  await bank.says([0, 820, "PIX RECEBIDO MARCOS TAVARES"], [0, 1220, "PIX RECEBIDO LIA NOVAES"]);
-  expect([await launched(bank, 820), await launched(bank, 1220)].join()).not.toMatch(/pagam \d contas de/);
-  for (const id of bought) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Lançado por engano" });
+  // What a stranger sends is no sum of round debts by chance, nor all that is owed of them.
+  for (const [valor, values] of [
+    [820, [400, 300, 250, 150, 120]],
+    [180, [40, 60, 80]],
+  ] as const) {
+    const others = { formaPagamentoPadrao: { formaPagamentoId: newId(), formaPagamentoNome: "A prazo" } };
+    const bought = values.map((own) => owe("rec", `Freguês R${own}`, own, others));
+    await bank.says([0, valor, "PIX RECEBIDO MARCOS TAVARES"]);
+    expect(await launched(bank, valor)).not.toMatch(/pagam \d contas de/);
+    for (const id of bought) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Lançado por engano" });
+  }
 
   // What it has sent twice is its credit, and not that of a member, until it gets that back.
   await shop.call(ana, "POST", "/contas/cancelar", { id: own[1], motivo: "Lançado por engano" });
