@@ -76,13 +76,19 @@ it("pays the market's paper notes with the round sum that was taken out of the s
   await call(ana, "POST", "/contas/delete-pagamento", { id: contas!.id, pagamentoId: pagamento!.id });
   expect(shop.inSafe()).toBe(-500);
   // What is left of it was for something else.
-  expect((await pay(10)).contas!.situacao).toBe("QUITADO");
-  // The change that was entered is no income.
+  expect((await pay(2)).contas!.situacao).toBe("QUITADO");
+  // The change that was entered is no income, also where there were several notes.
   await type("d", 400);
   await type("c", 128.8);
   await pay(271.2, { withdrawnBefore: true });
+  await type("d", 2000);
+  await type("c", 270);
+  for (const valor of [780, 540, 410]) {
+    expect(await outcome(pay(valor))).toMatch(/saíram da conta Cofre/);
+    await pay(valor, { withdrawnBefore: true });
+  }
   const standing = ana.records(MovimentoCaixaSchema).list().filter(isStanding);
-  expect([shop.inSafe(), standing.filter(({ valor }) => Number(valor) > 0)]).toEqual([-781.2, []]);
+  expect([shop.inSafe(), standing.filter(({ valor }) => Number(valor) > 0)]).toEqual([-773.2 - 1730, []]);
 });
 
 it("asks once whether the same sum of each day was for the same bill of each day, and each time where it was", async () => {

@@ -43,9 +43,16 @@ const DAYS = 10;
 /** Who takes a round sum to the market enters the paper note some evening soon. */
 const MARKET_DAYS = 4;
 
+/** Who buys from several there brings about so many notes at most. */
+const MARKET_NOTES = 10;
+
 const SOURCES = ["SANGRIA", "MANUAL"] as const;
 const daysBefore = (moment: number, days: number) => new Date(moment - days * 86_400_000).toISOString();
 const sinceDays = (days: number) => daysBefore(Date.now(), days);
+
+/** Whether somebody has entered goods on the day on which this cash left: a buyer takes one sum along for all whom he buys from. */
+const isOfMarket = ({ origem, createdAt }: ContasJson, movement: MovimentoCaixaJson): boolean =>
+  origem === "ENTRADA" && dayOf(createdAt!) === dayOf(movement.createdAt!);
 
 type Bill = readonly [title: ContasJson, payment: Payment];
 
@@ -173,7 +180,7 @@ function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaix
 
 /**
  * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
- * bill is most of it then.
+ * bill is most of it then, or one of several for goods of the same day.
  */
 function withdrawalFor(
   context: Context,
@@ -201,7 +208,7 @@ function withdrawalFor(
     movement.source === "MANUAL" &&
     isUnnamed(movement) &&
     movement.createdAt! >= sinceDays(MARKET_DAYS) &&
-    cents * 2 >= -toCents(movement.valor);
+    cents * (isOfMarket(title, movement) ? MARKET_NOTES : 2) >= -toCents(movement.valor);
   return equal.findLast(isUnnamed) ?? equal.at(-1) ?? taken.findLast(isLarger);
 }
 
@@ -302,12 +309,13 @@ export function askForWithdrawals(context: Context, bills: readonly Bill[], with
 }
 
 /** The change, if somebody has entered that it came back. */
-const changeOf = (context: Context, { caixa, createdAt }: MovimentoCaixaJson, change: Cents) =>
+const changeOf = (context: Context, { caixa, createdAt, competence = createdAt }: MovimentoCaixaJson, change: Cents) =>
   context
     .records(MovimentoCaixaSchema)
     .list({
       match: { source: "MANUAL", tipoPagamento: "DINHEIRO", caixa, valor: fromCents(change) },
-      conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
+      // What is left of a sum that has paid other bills bears its day still.
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: competence }],
     })
     .find(isStanding);
 
