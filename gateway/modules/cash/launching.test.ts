@@ -1904,6 +1904,32 @@ it("a union pays at once for its members, but not for those who have left it", a
   expect(await launched(bank, -389.9)).toMatch(/389,90 são o saldo da carta de crédito/);
 });
 
+it("what a stranger pays isn't the coming instalments of several customers, whatever their sum is", async () => {
+  const bank = makeBank();
+  const formaPagamentoPadrao = { formaPagamentoId: newId(), formaPagamentoNome: "Crediário da casa" };
+  for (const [name, valor] of [
+    ["Helena", 320],
+    ["Ivo", 290],
+  ] as const) {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name });
+    for (const month of [0, 1, 2, 3, 4]) {
+      const vencimento = startOf(ago(-10 - month * 30));
+      const line = {
+        key: "1",
+        descricao: "Parcela",
+        valor,
+        vencimento,
+        pessoaId,
+        pessoaNome: name,
+        formaPagamentoPadrao,
+      };
+      makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: `${name}-${month + 1}` }, [line]);
+    }
+  }
+  await bank.says([0, 2150, "TED RECEBIDA SEGURADORA SINISTRO 4471"]);
+  expect(await launched(bank, 2150)).toBe("done");
+});
+
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {
   const bank = makeBank();
   const children = ["Pedro Bandeira", "Aurora Bandeira"].map((name) => ana.records(PersonSchema).create({ name }));

@@ -12,14 +12,19 @@ import { dayNumber, NEAR } from "./reach.ts";
 
 const methodOf = ({ title }: Invoice) => title?.formaPagamentoPadrao;
 
-/** What is open by each payment method, the latest first: what is due about now, or all of it. */
+/** What its instalments have in common. */
+const saleOf = ({ title }: Invoice) => title!.origemId?.replace(/-\d+$/, "") || title!.id;
+
+/** What is open by each payment method, the latest first: what is due about now, or also what is due next of each sale. */
 function agreementsAround({ line, around }: Asked): Invoice[][] {
   const sold = around.flat().filter((one) => methodOf(one)?.formaPagamentoId && !isOperators(one.title!));
   const latest = sold.toSorted(byDue).toReversed();
-  return [...Map.groupBy(latest, (one) => methodOf(one)!.formaPagamentoId).values()].flatMap((all) => [
-    all.filter(({ due }) => dayNumber(due) - dayNumber(line.data) <= NEAR.title),
-    all,
-  ]);
+  const isDue = ({ due }: Invoice) => dayNumber(due) - dayNumber(line.data) <= NEAR.title;
+  return [...Map.groupBy(latest, (one) => methodOf(one)!.formaPagamentoId).values()].flatMap((all) => {
+    // Nobody pays the instalments of several people months ahead, but their sums come to nearly any amount.
+    const next = new Map(all.map((one) => [saleOf(one), one]));
+    return [all.filter(isDue), all.filter((one) => isDue(one) || next.get(saleOf(one)) === one)];
+  });
 }
 
 /**
