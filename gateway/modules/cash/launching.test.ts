@@ -1930,6 +1930,17 @@ it("what a stranger pays isn't the coming instalments of several customers, what
   expect(await launched(bank, 2150)).toBe("done");
 });
 
+it("who pays half an instalment that is late with its fine has not paid half of the next one", async () => {
+  const bank = makeBank();
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Helena Souza" });
+  const [late, next] = [7, -24].map((days) =>
+    owe("rec", "Helena Souza", 392, { pessoaId, multaPercentual: 2, vencimento: startOf(ago(days)) }),
+  );
+  await bank.says([0, 196, "PIX RECEBIDO HELENA SOUZA"]);
+  expect(await launched(bank, 196, "SIM")).toBe("done");
+  expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([196, undefined]);
+});
+
 it("a father pays all that his children have bought in a month, however many small debts that is, and nothing since", async () => {
   const bank = makeBank();
   const children = ["Pedro Bandeira", "Aurora Bandeira"].map((name) => ana.records(PersonSchema).create({ name }));

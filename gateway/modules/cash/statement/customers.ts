@@ -276,7 +276,8 @@ const aPart =
     );
   };
 
-const aHalf = aPart(isHalf);
+/** Of a late debt people halve what they had agreed, without its fine. */
+const aHalf = aPart((asked, owed, one) => isHalf(asked, owed) || isHalf(asked, withoutFine(one).owed));
 
 /** Nearly all of one that is due now: it was rounded down, or its fine left out. */
 const mostOfOne = aPart((asked, owed, one) => owed > asked.paid && isDueBy(asked, one) && isAbout(asked.paid, [one]));
