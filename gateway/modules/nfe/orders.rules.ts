@@ -15,6 +15,7 @@ import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { rehearseCancellation } from "./shared/cancellation.ts";
+import { withConsigned } from "./shared/consigned.ts";
 import { followUp } from "./shared/emission.ts";
 import { demandNoTypedNote, linkToSale } from "./saleLink.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
@@ -73,6 +74,8 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
   }
   return { pedido: readOrder(context, id) };
 });
+
+joinSales("consignment", { of: ["ped", "os"], complete: withConsigned });
 
 joinSales("notes", {
   /** By these, lists find sales that lack a note. */

@@ -12,7 +12,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
+import type { ItensParaDevolverResponseJson, NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -208,6 +208,41 @@ it("what a reseller had on consignment leaves stock once, and is billed as that"
   });
   await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
   expect(stockOf(produtoId)).toBe(2 - 4 + 1);
+});
+
+it("what a reseller had on consignment leaves stock once, also where it is sold without a note or with that of the till", async () => {
+  settings({});
+  const produtoId = product(10);
+  moveStock(ana, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 10 }]);
+  const reseller = { ...pessoa, id: "dalva", nome: "Dalva" };
+  ana.records(PersonSchema).create({ name: "Dalva" }, "dalva");
+  const { nfe: lent } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+    nfe: {
+      pessoa: { ...reseller, endCidadeCod: "3106200" },
+      produtos: [{ produtoId, quantidade: 6, valorUnitario: 10, cfop: "5917" }],
+    },
+  });
+  await ask("POST", `/nfe/${lent.id}/emitir`);
+  const toGiveBack = async () =>
+    (await ask<ItensParaDevolverResponseJson>("POST", "/nfe/itens-para-devolver", { ids: [lent.id] })).itens?.[0]
+      ?.quantidadeDevolver;
+  const settle = (quantidade: number) => sale([{ produtoId, quantidade }], { pessoa: reseller });
+  const sold = await settle(3);
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 30 }] });
+  expect([stockOf(produtoId), await toGiveBack()]).toEqual([4, 3]);
+  // Its own note bills it, and counts in place of it.
+  const note = await noteOf(sold);
+  expect([note.produtos![0]!.cfop, stockOf(produtoId), await toGiveBack()]).toEqual(["5114", 4, 3]);
+  await ask("POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Digitada com o valor errado" });
+  expect([stockOf(produtoId), await toGiveBack()]).toEqual([4, 3]);
+
+  // Often the customer is named last. What she doesn't have is taken from the shop.
+  const { id } = await sale([{ produtoId, quantidade: 2 }]);
+  expect(stockOf(produtoId)).toBe(2);
+  await ask("PUT", `/pedidos/${id}`, { id, pedido: { pessoa: reseller }, updateMask: { paths: ["pessoa"] } });
+  expect([stockOf(produtoId), await toGiveBack()]).toEqual([4, 1]);
+  await settle(2);
+  expect(stockOf(produtoId)).toBe(2);
 });
 
 it("an order whose goods are only lent by its note is earned with its payment, and not with the note", async () => {

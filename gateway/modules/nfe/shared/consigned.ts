@@ -13,17 +13,19 @@ import {
   isUncharged,
 } from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { isLent as isLentLine } from "../../../../src/modules/orders/shared/lent.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
-import { hasSales } from "./noteSales.ts";
+import { soldWithoutNote, wasWithCustomer } from "./consignedSales.ts";
+import { hasSales, ordersOf } from "./noteSales.ts";
 import { leftToOwner } from "./returns.ts";
 
 const OUT = ["5917", "6917"];
 const BACK_OR_BILLED = ["1918", "2918", "5918", "6918", "5113", "5114", "6113", "6114"];
 
-/** How many pieces of each product a customer has on consignment. */
-function heldBy(context: Context, personId: string): Map<string, number> {
+/** How many pieces of each product a customer has on consignment. What these sales bill of it is still his. */
+function heldBy(context: Context, personId: string, orderIds: readonly string[]): Map<string, number> {
   const listed = (codes: readonly string[]) =>
     context.records(NfeSchema).list({
       match: { tipo: ["nfe", "nfeentrada"], situacao: ["AUTORIZADA", "ACEITA"], "pessoa.id": personId },
@@ -36,8 +38,43 @@ function heldBy(context: Context, personId: string): Map<string, number> {
   };
   const out = listed(OUT).filter(({ tipo }) => tipo === "nfe");
   add(out, OUT, 1);
-  if (out.length) add(listed(BACK_OR_BILLED), BACK_OR_BILLED, -1);
+  if (!out.length) return held;
+  add(listed(BACK_OR_BILLED), BACK_OR_BILLED, -1);
+  for (const [id, quantity] of soldWithoutNote(context, personId, orderIds))
+    held.set(id, (held.get(id) ?? 0) - quantity);
   return held;
+}
+
+/**
+ * The sale with the lines whose goods its customer had on consignment, where no note bills them as that, such as at the till: they have left with
+ * another note, and leave stock no second time. What a line has settled stays until it, or its customer, is another one.
+ */
+export function withConsigned(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { pessoa, produtos = [], importado } = order;
+  if (importado || order.nfeSituacao === "AUTORIZADA") return order;
+  const isSame = pessoa?.id === before?.pessoa?.id && before?.nfeSituacao !== "AUTORIZADA";
+  const known = new Map(isSame ? before?.produtos?.map((line) => [line.id, line]) : []);
+  const isKnown = (line: PedidoProdutoJson) => {
+    const stored = known.get(line.id);
+    return stored && productIdOf(stored) === productIdOf(line) && Number(stored.quantidade) === Number(line.quantidade);
+  };
+  if (produtos.every((line) => isLentLine(line) || isKnown(line))) return order;
+  const held = pessoa?.id ? heldBy(context, pessoa.id, [order.id!]) : new Map<string, number>();
+  if (!held.size && !produtos.some(wasWithCustomer)) return order;
+  const take = (line: PedidoProdutoJson): boolean => {
+    const left = (held.get(productIdOf(line)) ?? 0) - Number(line.quantidade ?? 0);
+    if (left >= 0) held.set(productIdOf(line), left);
+    return left >= 0;
+  };
+  for (const line of produtos) if (isKnown(line) && wasWithCustomer(line)) take(line);
+  return {
+    ...order,
+    produtos: produtos.map((line) =>
+      isLentLine(line) || isKnown(line)
+        ? line
+        : { ...line, skipStockDecrease: held.has(productIdOf(line)) && take(line) },
+    ),
+  };
 }
 
 /** Whether a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
@@ -122,7 +159,7 @@ export function billingConsigned(
 export function billedConsignment(context: Context, note: NfeJson): (item: NfeProdutoJson, cfop: string) => string {
   const { tipo, finalidadeEmissao = "nor", reimpressao, pessoa } = note;
   const isSale = tipo === "nfe" && finalidadeEmissao === "nor" && !reimpressao && hasSales(note);
-  const held = isSale && pessoa?.id ? heldBy(context, pessoa.id) : new Map<string, number>();
+  const held = isSale && pessoa?.id ? heldBy(context, pessoa.id, ordersOf(note)) : new Map<string, number>();
   return (item, cfop) => {
     const left = (held.get(productIdOf(item)) ?? 0) - stockQuantity(item);
     if (!held.size || left < 0) return "";

@@ -24,6 +24,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
 import { statedAmounts } from "../document.ts";
+import { soldWithoutNote } from "./consignedSales.ts";
 import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes, wayOut } from "./notes.ts";
 import { ordersOf } from "./noteSales.ts";
@@ -90,6 +91,8 @@ export function leftToOwner(context: Context, note: NfeJson): Map<string, number
   const billed = new Map<string | undefined, number>();
   for (const item of theirs.flatMap(({ produtos = [] }) => produtos).filter(wasConsigned))
     billed.set(productOf(item), (billed.get(productOf(item)) ?? 0) + Number(item.quantidade));
+  const sold = tipo === "nfe" && pessoa?.id ? soldWithoutNote(context, pessoa.id) : new Map<string, number>();
+  for (const [id, quantity] of sold) billed.set(id, (billed.get(id) ?? 0) + quantity);
   for (const one of theirs) {
     const lent = one.produtos?.filter((item) => isLent(item) && billed.get(productOf(item))) ?? [];
     const there = one.id === note.id || !lent.length ? left : leftOf(context, one);
