@@ -35,10 +35,11 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
+import { costsOf, documentOf as documentOfNote, followDeliveries } from "../nfe/shared/stock.ts";
 import {
   Amounts,
   amountsOf,
+  asNoted,
   costWith,
   divide,
   meantBy,
@@ -188,19 +189,21 @@ const inWords = (context: Context, id: string, quantity: number) => {
 const notedCost = ({ noted = [] }: ReceiptItemJson) =>
   costWith(noted.map(({ quantity, unitCost }) => ({ quantity, cost: unitCost })));
 
+const lineIdOf = ({ id }: ReceiptJson, { itemId }: ReceiptItemJson) => `${id} ${itemId}`;
+
 /** Stock entries of a receipt. Their cost is the order's price, unless a note has the real one. */
 const linesOf = (
   order: PurchaseOrderJson,
-  { id, items = [] }: ReceiptJson,
+  receipt: ReceiptJson,
   costOf: (line: ReceiptItemJson) => number | undefined = notedCost,
 ): StockLine[] => {
   // Spread the order's freight, charges and discount over the goods.
   const { subtotalAmount = 0, totalAmount = 0 } = withTotals(order);
   const share = subtotalAmount > 0 ? totalAmount / subtotalAmount : 1;
-  return items.map((line) => {
+  return (receipt.items ?? []).map((line) => {
     const { productId = "", variationProductId, unitPrice = 0 } = itemOf(order, line);
     return {
-      lineId: `${id} ${line.itemId}`,
+      lineId: lineIdOf(receipt, line),
       produtoId: productId,
       variationProductId: variationProductId || undefined,
       quantidade: line.stockedQuantity ?? 0,
@@ -236,6 +239,27 @@ const countedFor = ({ id }: NfeJson, { order, receipt }: Arrival): Came[] =>
     quantity: line.noted?.find(({ nfeId }) => nfeId === id)?.quantity ?? line.quantity ?? 0,
   }));
 
+/** What a note has brought, as whoever receives it calls it: its goods may have been put right since. */
+function broughtBy(
+  context: Context,
+  note: NfeJson,
+  order: PurchaseOrderJson,
+  { items = [] }: ReceiptJson,
+): StockLine[] {
+  const counted = items.map((line): StockLine => ({
+    lineId: line.itemId!,
+    produtoId: receivedAs(order, line),
+    quantidade: line.quantity ?? 0,
+  }));
+  return stockLines(note).flatMap((line) => {
+    const came = { productId: productIdOf(line), quantity: line.quantidade };
+    return asNoted(context, counted, came, documentOfNote(note), line.lineId).map(({ productId, quantity }) => ({
+      ...line,
+      ...{ variationProductId: productId, quantidade: quantity },
+    }));
+  });
+}
+
 /** Adds the goods of a receipt to stock, except those that its note has brought already, which are listed in `told`. */
 export function receiveGoods(
   context: Context,
@@ -249,7 +273,7 @@ export function receiveGoods(
       "items",
     );
   const note = acceptedNote(context, order, receipt);
-  const lines = note ? stockLines(note) : [];
+  const lines = note ? broughtBy(context, note, order, receipt) : [];
   // Subtract what earlier receipts of the same note have counted.
   const earlier = (note ? arrivalsOf(context, note) : []).flatMap((arrival) => countedFor(note!, arrival));
   const brought = amountsOf(divide(context, lines, earlier).rest);
@@ -474,14 +498,21 @@ function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[
 }
 
 /** What no note has brought yet of a receipt. */
-const goodsOf = ({ order, receipt }: Arrival): (Came & { itemId?: string })[] =>
-  (receipt.items ?? []).map(({ noted = [], ...line }) => ({
-    itemId: line.itemId,
-    productId: receivedAs(order, line),
-    quantity: noted.reduce((left, one) => exactQuantity(left - one.quantity!), line.quantity ?? 0),
-    batch: line.batch,
-    isRest: noted.length > 0,
-  }));
+const goodsOf = (
+  context: Context,
+  lines: readonly StockLine[],
+  { order, receipt }: Arrival,
+): (Came & { itemId?: string })[] =>
+  (receipt.items ?? []).flatMap(({ noted = [], ...line }) => {
+    const came = {
+      itemId: line.itemId,
+      productId: receivedAs(order, line),
+      quantity: noted.reduce((left, one) => exactQuantity(left - one.quantity!), line.quantity ?? 0),
+      batch: line.batch,
+      isRest: noted.length > 0,
+    };
+    return asNoted(context, lines, came, documentOf(order), lineIdOf(receipt, line));
+  });
 
 /** Remembers how much of each receipt has come with the note, and its final cost, which the note has. */
 function noteGoods(
@@ -493,14 +524,14 @@ function noteGoods(
   const left = amountsOf(counted);
   const costs = costsOf(counted);
   for (const arrival of arrivals) {
-    const taken = new Map(
-      goodsOf(arrival).map(({ itemId, productId, quantity }) => [itemId, left.take(productId, quantity)]),
-    );
+    const taken = goodsOf(context, counted, arrival).map(({ itemId, productId, quantity }) => ({
+      itemId,
+      own: { nfeId, quantity: left.take(productId, quantity), unitCost: costs.get(productId) },
+    }));
     remember(context, arrival.order, [nfeId]);
     changeReceipt(context, arrival, (line) => {
-      const quantity = taken.get(line.itemId);
-      const unitCost = costs.get(receivedAs(arrival.order, line));
-      return quantity ? { ...line, noted: [...(line.noted ?? []), { nfeId, quantity, unitCost }] } : line;
+      const noted = taken.flatMap(({ itemId, own }) => (itemId === line.itemId && own.quantity ? own : []));
+      return noted.length ? { ...line, noted: [...(line.noted ?? []), ...noted] } : line;
     });
   }
 }
@@ -521,7 +552,7 @@ followDeliveries({
   turn: "receipts",
   entering(context, note, lines, isSame) {
     const sure = arrivalsOf(context, note);
-    const came = sure.flatMap(goodsOf);
+    const came = sure.flatMap((arrival) => goodsOf(context, lines, arrival));
     const open = divide(context, lines, came).rest;
     const doubtful =
       isSame === false || !open.some(({ quantidade }) => quantidade > 0) ? [] : doubtfulOf(context, note);
@@ -529,7 +560,7 @@ followDeliveries({
       ...arrival,
       name: String(arrival.order.number),
       createdAt: arrival.receipt.createdAt,
-      goods: goodsOf(arrival),
+      goods: goodsOf(context, open, arrival),
     }));
     const known = stillThere(context, note, deliveries);
     const { meant: asked, names, areMany } = meantBy(context, open, known);

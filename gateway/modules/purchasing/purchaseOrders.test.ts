@@ -29,6 +29,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { linkMissing } from "../nfe/shared/incoming.ts";
+import { correctDocument } from "../stock/shared/corrections.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { tellLateOrders } from "./lateOrders.rules.ts";
 import { changePurchaseOrder, makePurchaseOrders, purchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
@@ -113,6 +114,22 @@ it("what was ordered is known in the supplier's own words by its quantity and pr
   expect(linked(sent(120), sent(60))).toEqual([jar, ""]);
   expect(linked(sent(120, 11))).toEqual([""]);
   expect(linked(sent(120), sent(120))).toEqual(["", ""]);
+});
+
+it("goods that were received or noted as a wrong product, and put right since, enter once as the right one", async () => {
+  await step("issue");
+  const [wrong, lid] = [jar, shop.records(ProdutoSchema).create({ nome: "Tampa", un: "UN", situacao: "ATIVO" }).id!];
+  const held = () => [wrong, lid].map((id) => shop.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
+  await receive(70, { invoiceNumber: "881" });
+  correctDocument(shop, { origem: "COMPRA", origemId: order.id!, motivo: "Eram tampas" }, wrong, lid);
+  jar = lid;
+  await accept(noteOf(70, { numero: 881 }));
+  expect([held(), stock().custoMedio]).toEqual([[0, 70], 10.3571]);
+
+  const other = await accept(noteOf(50, { numero: 882 }));
+  correctDocument(shop, { origem: "NFE_ENTRADA", origemId: other.id!, motivo: "Eram potes" }, lid, wrong);
+  await receive(50, { invoiceNumber: "882" });
+  expect(held()).toEqual([50, 70]);
 });
 
 it("a delivery enters stock once, in parts, over a broken line, and although its note is accepted too", async () => {

@@ -88,6 +88,32 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
   );
 });
 
+it("values a past day with the notes that were accepted for it later, also once more after a mistake", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN" }, "vinho");
+  const came = (days: number, custoUnitario: number) =>
+    moveStock(
+      new Context(shop.store, { orgId: "loja" }),
+      { origem: "NFE_ENTRADA", origemId: `${days}`, createdAt: daysAgo(days) },
+      [{ lineId: "1", produtoId: "vinho", quantidade: 10, custoUnitario }],
+    );
+  came(40, 10);
+  came(5, 30);
+  const { id: note } = ana.records(NfeSchema).create({
+    ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero: 7, dataHoraEmissao: daysAgo(21) },
+    produtos: [{ id: "1", produtoId: "vinho", produtoNomeNfe: "V", quantidade: 10, valorUnitario: 16, total: 160 }],
+  });
+  const answer = { id: note, naturezaOperacao: "Compra para revenda", entradaDataHoraAceite: daysAgo(20) };
+  const valueOn = async (days: number) => {
+    const { id } = await ask("", { inventario: { data: daysAgo(days) } });
+    return (await ask(`/${id}/gerar`, {})).itens?.find(({ produtoId }) => produtoId === "vinho")?.totalCusto;
+  };
+  await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
+  expect([await valueOn(30), await valueOn(10), await valueOn(0)]).toEqual([100, 260, 560]);
+  await shop.call(ana, "POST", `/nfe-entrada/${note}/desfazer-aceite`, {});
+  await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
+  expect([await valueOn(30), await valueOn(10), await valueOn(0)]).toEqual([100, 260, 560]);
+});
+
 it("counts what open orders have taken only where it still lay in the house", async () => {
   ana.records(ProdutoSchema).create({ nome: "Suco", un: "UN", precoCusto: 2 }, "suco");
   moveStock(ana, { origem: "MANUAL", origemId: "suco" }, [{ lineId: "1", produtoId: "suco", quantidade: 39 }]);

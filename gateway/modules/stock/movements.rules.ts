@@ -37,6 +37,7 @@ import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts
 import { tellUnproven } from "../titles/shared/unproven.ts";
 import {
   amountsOf,
+  asNoted,
   costWith,
   divide,
   isFrom,
@@ -529,16 +530,29 @@ interface OpenGoods extends Came {
 }
 
 /** The entries that have brought just these goods, alone or one after the other, as those of a week for which there is one note. */
-function bringing(lines: readonly StockLine[], all: readonly StockMovementJson[]): StockMovementJson[] {
+function bringing(
+  context: Context,
+  lines: readonly StockLine[],
+  all: readonly StockMovementJson[],
+): StockMovementJson[] {
   const wanted = amountsOf(lines);
-  const entries = all.filter(({ produtos = [] }) => produtos.every((item) => wanted.has(productIdOf(item))));
+  const goodsOf = (entry: StockMovementJson): StockLine[] =>
+    (entry.produtos ?? []).flatMap((item) => {
+      const came = { productId: productIdOf(item), quantity: item.quantidade ?? 0 };
+      return asNoted(context, lines, came, documentOf(entry), item.id!)
+        .filter(({ quantity }) => quantity > 0)
+        .map(({ productId, quantity }) => ({ lineId: item.id!, produtoId: productId, quantidade: quantity }));
+    });
+  const entries = all
+    .map((entry) => ({ entry, goods: goodsOf(entry) }))
+    .filter(({ goods }) => goods.every((line) => wanted.has(line.produtoId)));
   const found = new Set<StockMovementJson>();
   for (const first of entries.keys()) {
     const own: StockLine[] = [];
-    for (const [place, { produtos = [] }] of entries.slice(first).entries()) {
-      own.push(...produtos.map(lineOf));
+    for (const [place, { goods }] of entries.slice(first).entries()) {
+      own.push(...goods);
       if ([...amountsOf(own)].some(([id, quantity]) => quantity > wanted.get(id)!)) break;
-      if (isSameGoods(lines, own)) for (const one of entries.slice(first, first + place + 1)) found.add(one);
+      if (isSameGoods(lines, own)) for (const { entry } of entries.slice(first, first + place + 1)) found.add(entry);
     }
   }
   return [...found];
@@ -560,7 +574,7 @@ function suppliersEntries(context: Context, { pessoa = {} }: NfeJson, lines: rea
     (one) => !own.includes(one) && !onlyCpfCnpj(one.pessoa?.cpfCnpj) && !notesOf(one).length,
   );
   const bySupplier = Map.groupBy(unknown, ({ pessoa: from }) => from?.id || from?.nome || "");
-  return [...own, ...[...bySupplier.values()].flatMap((some) => bringing(lines, some))];
+  return [...own, ...[...bySupplier.values()].flatMap((some) => bringing(context, lines, some))];
 }
 
 /** Their goods that no note has brought yet. */
@@ -569,10 +583,11 @@ const enteredBefore = (context: Context, note: NfeJson, lines: readonly StockLin
     entry,
     name: `nº ${entry.numero}`,
     createdAt: entry.createdAt,
-    goods: (entry.produtos ?? []).map((item): OpenGoods => {
+    goods: (entry.produtos ?? []).flatMap((item): OpenGoods[] => {
       const noted = notedOf(entry, item).reduce((total, { quantidade = 0 }) => total + quantidade, 0);
       const quantity = round(item.quantidade! - noted, 6);
-      return { item, isRest: noted > 0, productId: productIdOf(item), quantity, batch: item.batch };
+      const came = { item, isRest: noted > 0, productId: productIdOf(item), quantity, batch: item.batch };
+      return asNoted(context, lines, came, documentOf(entry), item.id!);
     }),
   }));
 
@@ -598,7 +613,14 @@ followDeliveries({
     const { there, rest } = divide(context, lines, came);
     const costs = costsOf(there);
     const noted = amountsOf(there);
-    const shares = new Map(came.map(({ item, productId, quantity }) => [item, noted.take(productId, quantity)]));
+    const taken = came.map(({ item, productId, quantity }) => {
+      const quantidade = noted.take(productId, quantity);
+      return { item, own: { notaId: note.id, quantidade, custoUnitario: costs.get(productId) } };
+    });
+    const shares = Map.groupBy(
+      taken.filter(({ own }) => own.quantidade),
+      ({ item }) => item,
+    );
     const told = entries.map(({ entry }) => {
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const bills = titlesOf(context, ORIGIN, entry.id!);
@@ -607,9 +629,8 @@ followDeliveries({
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
       const produtos = entry.produtos!.map((item) => {
-        const quantidade = shares.get(item);
-        const own = { notaId: note.id, quantidade, custoUnitario: costs.get(productIdOf(item)) };
-        return quantidade ? { ...item, notas: [...notedOf(entry, item), own] } : item;
+        const notas = shares.get(item)?.map(({ own }) => own);
+        return notas ? { ...item, notas: [...notedOf(entry, item), ...notas] } : item;
       });
       const changed = produtos.filter((_, index) => shares.get(entry.produtos![index]!));
       recostStock(context, costsIn(entry, changed));

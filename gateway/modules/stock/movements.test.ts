@@ -280,6 +280,30 @@ it("goods that were entered by hand come in no second time with their note, nor 
   expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
 });
 
+it("goods that were entered as a wrong product, and put right since, come in no second time with their note", async () => {
+  const products = ana.records(ProdutoSchema);
+  for (const id of ["tinto", "rosé"]) products.create({ nome: id, un: "UN" }, id);
+  moveStock(ana, { origem: "COMPRA", origemId: "tinto" }, [
+    { lineId: "1", produtoId: "tinto", quantidade: 20, custoUnitario: 2 },
+  ]);
+  const item = { id: "1", produtoId: "tinto", quantidade: 10, valorUnitario: 5 };
+  const { id: movementId = "" } = await ask("", { stockMovement: { type: 0, produtos: [item] } });
+  await ask("/finaliza", { movementId });
+  correctDocument(ana, { origem: "MANUAL", origemId: movementId, motivo: "Era rosé" }, "tinto", "rosé");
+  const { id } = ana.records(NfeSchema).create({
+    ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero: 72, pessoa: { id: "p7", nome: "Vinícola" } },
+    produtos: [{ id: "1", produtoId: "rosé", produtoNomeNfe: "ROSE", quantidade: 10, valorUnitario: 6, total: 60 }],
+  });
+  const accept = (more = {}) =>
+    outcome(shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", ...more }));
+  expect([await accept(), await accept({ mesmaEntrega: "SIM" })]).toEqual([expect.stringContaining("MESMA"), "done"]);
+  const now = ["tinto", "rosé"].map((one) => [stock(one), products.get(one).custoMedio]);
+  expect(now).toEqual([
+    [20, 2],
+    [10, 6],
+  ]);
+});
+
 it("a delivery comes in once, whoever enters it again after its note or a colleague, and whether it names its supplier or not", async () => {
   ana.records(ProdutoSchema).create({ nome: "Vela", un: "UN" }, "vela");
   shop.system.users.create({ ...ana.user, name: "Rita" }, "rita");

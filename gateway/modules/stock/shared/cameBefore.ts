@@ -9,7 +9,7 @@ import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
-import type { StockLine } from "./moveStock.ts";
+import { productsNow, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** Quantities by product, from which others are subtracted. */
 export class Amounts extends Map<string, number> {
@@ -63,6 +63,27 @@ export interface Came {
   batch?: BatchInfoJson;
   /** Whether another note has brought a part of them. The rest is meant only by one that brings no more. */
   isRest?: boolean;
+}
+
+/**
+ * What a line has brought, as a note calls it: goods that were entered as a wrong product, and put right since, come with the note of the right one.
+ */
+export function asNoted<One extends Came>(
+  context: Context,
+  lines: readonly StockLine[],
+  came: One,
+  document: Pick<StockDocument, "origem" | "origemId">,
+  lineId: string,
+): One[] {
+  const wanted = amountsOf(lines);
+  let { quantity } = came;
+  const others = [...productsNow(context, document, lineId)].flatMap(([productId, moved]) => {
+    const part = Math.min(moved, quantity);
+    if (productId === came.productId || part <= 0 || !wanted.get(productId)) return [];
+    quantity = round(quantity - part, 6);
+    return { ...came, productId, quantity: part };
+  });
+  return [{ ...came, quantity }, ...others];
 }
 
 export interface Delivery {

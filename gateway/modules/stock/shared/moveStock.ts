@@ -199,7 +199,9 @@ function moveLine(
   const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
   // Ignore the part that a correction has moved to another place.
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
-  const moved = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
+  const posted = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
+  const isEarlier = quantity > 0 && document.createdAt !== undefined;
+  const moved = isEarlier ? amongLater(context, posted, line.custoUnitario) : posted;
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
   const kept =
@@ -209,6 +211,46 @@ function moveLine(
     if (quantity > 0 && sourceFacts(document.origem).bringsGoods) averageAnew(context, moved, last.createdAt);
   }
   return kept;
+}
+
+/** Changes the average cost that entries of a time have found, since these goods lay there too, or below 0 did not. */
+function changeFound(
+  context: Context,
+  { id, produtoId = "", createdAt = "" }: MovimentoEstoqueJson,
+  { quantidade, custoUnitario }: Required<Pick<MovimentoEstoqueJson, "quantidade">> & { custoUnitario?: number },
+  until = "",
+): number | undefined {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const later = movements
+    .list({
+      match: { produtoId },
+      conditions: [{ fieldName: "createdAt", operator: "GT", value: createdAt }],
+      orderBy: [{ fieldName: "createdAt" }],
+      limit: 0,
+    })
+    .filter((one) => one.id !== id);
+  const now = storedProduct(context, produtoId)?.quantidadeEstoqueTotal ?? 0;
+  let total = later.reduce((left, one) => left - sizeOf(one), now - quantidade);
+  let first: number | undefined;
+  for (const one of later) {
+    const { tipo, estornoDeId, custoMedioAnterior: found = 0 } = one;
+    if (tipo === "ENTRADA" && !estornoDeId && (!until || one.createdAt! < until)) {
+      first ??= found;
+      const goods = { quantidade, custoUnitario, ...(quantidade < 0 && { estornoDeId: id }) };
+      const custoMedioAnterior = averageCost({ custoMedio: found, quantidadeEstoqueTotal: exactly(total) }, goods);
+      if (custoMedioAnterior !== found) movements.update(one.id!, { ...one, custoMedioAnterior }, { version: false });
+    }
+    total += sizeOf(one);
+  }
+  return first;
+}
+
+/** Goods that are entered for an earlier day: an inventory of a past day asks the next entry after it what goods had cost. */
+function amongLater(context: Context, entry: MovimentoEstoqueJson, custoUnitario?: number): MovimentoEstoqueJson {
+  const custoMedioAnterior = changeFound(context, entry, { quantidade: entry.quantidade!, custoUnitario });
+  if (custoMedioAnterior === undefined) return entry;
+  const movements = context.records(MovimentoEstoqueSchema);
+  return movements.update(entry.id!, { ...entry, custoMedioAnterior }, { version: false });
 }
 
 type BatchShare = ReturnType<typeof byBatch>[number];
@@ -430,23 +472,38 @@ export function recostStock(
   costs: readonly (Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario"> & { document: StockDocument })[],
 ): void {
   context.transaction(() => {
-    const movements = context.records(MovimentoEstoqueSchema);
     const entries = costs
       .map(({ document, lineId, ...cost }) => ({ entry: stateOf(context, document, lineId).open, ...cost }))
       .filter(({ entry, custoUnitario }) => entry && entry.tipo !== "SAIDA" && custoUnitario)
       .toSorted((a, b) => a.entry!.createdAt!.localeCompare(b.entry!.createdAt!));
-    for (const { entry, custoUnitario = 0, valorUnitario } of entries) {
-      // The correction of an earlier one has changed it.
-      const open = movements.get(entry!.id!);
-      correctAverage(context, open, "produtoId", custoUnitario);
-      correctAverage(context, open, "produtoPaiId", custoUnitario);
-      const price = valorUnitario ?? open.valorUnitario;
-      if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
-        movements.update(open.id!, { ...open, custoUnitario, valorUnitario: price });
-      if (open.custoUnitario !== custoUnitario) tellCosts(context, open.produtoId!);
-    }
+    for (const { entry, custoUnitario = 0, valorUnitario } of entries)
+      recostEntry(context, entry!.id!, custoUnitario, valorUnitario);
   });
 }
+
+function recostEntry(context: Context, id: string, custoUnitario: number, valorUnitario?: number): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  // The correction of an earlier one has changed it.
+  const open = movements.get(id);
+  const moved = asOthers(context, open);
+  const gone = new Set(moved.filter(({ tipo }) => tipo === "SAIDA").map((part) => part.id));
+  correctAverage(context, open, "produtoId", custoUnitario, gone);
+  correctAverage(context, open, "produtoPaiId", custoUnitario, gone);
+  const price = valorUnitario ?? open.valorUnitario;
+  if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
+    movements.update(id, { ...open, custoUnitario, valorUnitario: price });
+  for (const part of moved)
+    if (gone.has(part.id)) movements.update(part.id!, { ...part, custoUnitario }, { version: false });
+    else recostEntry(context, part.id!, custoUnitario);
+  if (open.custoUnitario !== custoUnitario) tellCosts(context, open.produtoId!);
+}
+
+/** What corrections have made another product of an entry's goods, which have taken their cost along. */
+const asOthers = (context: Context, entry: MovimentoEstoqueJson): MovimentoEstoqueJson[] =>
+  (entry.correcaoIds ?? []).flatMap((origemId) => {
+    const parts = correctionsOf(context, entry, origemId).filter(isStanding);
+    return parts.some(({ produtoId }) => produtoId !== entry.produtoId) ? parts : [];
+  });
 
 /**
  * An entry has a share in the average cost, of which later entries take a part, while sales leave it as it is. Later entries name the average before
@@ -457,6 +514,7 @@ function correctAverage(
   entry: MovimentoEstoqueJson,
   member: "produtoId" | "produtoPaiId",
   cost: number,
+  gone: ReadonlySet<string | undefined>,
 ): void {
   const { store, orgId } = context;
   const id = entry[member];
@@ -485,7 +543,8 @@ function correctAverage(
     const isUndoneEntry = size < 0 && estornoDeId;
     const held = Math.max(0, exactly(total));
     total += size;
-    if (isUndoneEntry || (size > 0 && !estornoDeId && sourceFacts(origem).bringsGoods))
+    if (gone.has(movement.id)) share = total > 0 ? Math.max(0, (share * held + size) / total) : 0;
+    else if (isUndoneEntry || (size > 0 && !estornoDeId && sourceFacts(origem).bringsGoods))
       share = total > 0 ? Math.min(1, (share * held) / total) : 0;
   }
   const average = custoMedio ? Math.max(0, round(custoMedio + difference * share, 6)) : cost;
@@ -559,8 +618,10 @@ export function forgetUndone(context: Context, { origem, origemId }: StockDocume
   for (const back of movements.list(undone)) {
     const came = Date.parse(movements.find(back.estornoDeId!)?.createdAt ?? "");
     if (!came) continue;
-    const data = { ...back, createdAt: new Date(came + 1).toISOString() } as JsonObject;
-    context.store.put(MovimentoEstoqueSchema.typeName, context.orgId, { id: back.id!, data });
+    const left = { ...back, createdAt: new Date(came + 1).toISOString() };
+    context.store.put(MovimentoEstoqueSchema.typeName, context.orgId, { id: back.id!, data: left as JsonObject });
+    const { tipo, quantidade = 0, custoUnitario } = back;
+    if (tipo === "SAIDA") changeFound(context, left, { quantidade: -quantidade, custoUnitario }, back.createdAt);
   }
 }
 
@@ -595,6 +656,19 @@ function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     .map((part) => ({ ...part, origem }));
   const rest = restOf(context, movement);
   return rest.quantidade! > 0 ? [rest, ...elsewhere] : elsewhere;
+}
+
+/** How much of a line's goods is booked as which product by now, if any of it was put right since. */
+export function productsNow(
+  context: Context,
+  document: Pick<StockDocument, "origem" | "origemId">,
+  lineId: string,
+): Map<string, number> {
+  const movement = movementOf(context, document, lineId);
+  const products = new Map<string, number>();
+  for (const { produtoId = "", quantidade = 0 } of movement?.correcaoIds?.length ? standing(context, movement) : [])
+    products.set(produtoId, exactly((products.get(produtoId) ?? 0) + quantidade));
+  return products;
 }
 
 const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
