@@ -76,7 +76,9 @@ it("who keeps each sale's cash in another way does none of them often, but all o
     return habits.lines(boss, () => {});
   };
   expect(linesOf({ leftInCash: 2, leftOfSeveral: 1, cancelled: 2, copied: 1 })).toEqual([
-    expect.stringMatching(/^Vendas diminuídas, .*, ao todo: Ivo R\$\s1.860,00 \(19% do recebido\), Ana R\$\s60,00 /),
+    expect.stringMatching(
+      /^Vendas diminuídas, .*, ao todo: Ivo R\$\s1.860,00 \(19% do que vendeu ou recebeu\), Ana R\$\s60,00 /,
+    ),
   ]);
   expect(linesOf({ cancelled: 3 })).toEqual([]);
   expect(linesOf({ cancelled: 8 })).toEqual([expect.stringMatching(/^Vendas canceladas /)]);
@@ -125,6 +127,24 @@ it("who takes items off sales that are paid in part, or joined of two, and hardl
   const word = inboxOf(boss, "loja.admin").at(-1)?.body;
   expect(word).toMatch(/^Itens tirados de vendas juntadas ou pagas aos poucos, .*: Gil R\$\s6.201,00 /m);
   expect(word).toMatch(/^Vendas canceladas ou esvaziadas logo depois de digitadas: Gil R\$\s4\.134,00 /m);
+});
+
+it("a salesman who is seldom at the till isn't held by what he receives there against a cashier", async () => {
+  const [lea, rui] = [hire("Lea", "cashier"), hire("Rui", "cashier")];
+  const enter = async (quantidade: number) => {
+    const produtos = [{ produtoId: "grinder", quantidade }];
+    return (await post<{ pedido: PedidoJson }>(lea, "/pedidos", { pedido: { tipo: "ped", produtos } })).pedido.id!;
+  };
+  const start = Date.now() + 30 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const payments = [{ formaPagamentoId: "pix", valorPago: 689 * 400 }];
+  await post(rui, `/pedidos/${await enter(400)}/payments`, { payments });
+  for (let sale = 0; sale < 3; sale++) await sell(lea, {}, "pix");
+  for (let sale = 0; sale < 7; sale++) await post(lea, `/pedidos/${await enter(1)}/cancel`, { reason: "Desistiu" });
+  vi.setSystemTime(start + 6 * 86_400_000);
+  await tellWeek(boss);
+  vi.useRealTimers();
+  expect(inboxOf(boss, "loja.admin").at(-1)?.body ?? "").not.toMatch(/Lea/);
 });
 
 it("whose customers pay less in cash than by card is named only once that is more than before", () => {

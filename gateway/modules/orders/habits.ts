@@ -102,7 +102,7 @@ const habits = {
   // Who does another thing each day does none of them often.
   altogether: {
     what: "Vendas diminuídas, canceladas, corrigidas e impressas de novo, ao todo",
-    of: "do recebido",
+    of: "do que vendeu ou recebeu",
     percent: 6,
     alone: 20,
     beside: LEFT_OTHERWISE,

@@ -331,7 +331,11 @@ joinWeek({
       // Either could have taken something out; a repair is agreed with who has written it.
       for (const habit of isRepair(sale) ? (["repairs"] as const) : UNPAID) habits.add(habit, writer, 0, total);
       writers.add(writer);
-      if (!isRepair(sale) && receiver !== writer) received.set(receiver, (received.get(receiver) ?? 0) + total);
+      if (!isRepair(sale) && receiver !== writer) {
+        received.set(receiver, (received.get(receiver) ?? 0) + total);
+        // Salesmen who are seldom at the till cancel no more of what they sell.
+        habits.add("altogether", writer, 0, total);
+      }
       const leftBefore = isOfSeveral(sale) ? "leftOfSeveral" : cashReceiver ? "leftInCash" : "leftOtherwise";
       if (!isRepair(sale)) habits.add(leftBefore, receiver, 0, total);
       for (const [id, cents] of goneFrom(sale)) {
