@@ -522,6 +522,24 @@ it.each([true, false])("what is kept of a cancelled deposit is there once, typed
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 40_00]);
 });
 
+it("what is kept of a sale that is cancelled after two instalments is there once, though all of them had come", async () => {
+  const bank = makeBank();
+  const pessoaNome = "Quitéria Saldanha";
+  const paid = [
+    bank.books(65, 120, { source: "PEDIDO", pessoaNome }),
+    bank.books(35, 100, { source: "TITULO", pessoaNome }),
+    bank.books(5, 100, { source: "TITULO", pessoaNome }),
+  ];
+  for (const { id } of paid) reverseMovement(ana, id!, "Cliente desistiu");
+  const text = "PIX RECEBIDO QUITERIA SALDANHA";
+  await bank.says([65, 120, text], [35, 100, text], [5, 100, text], [1, -170, "PIX ENVIADO QUITERIA SALDANHA"]);
+  const open = await bank.lines("PENDENTE");
+  for (const { id } of open)
+    expect(await bank.launches(id)).toMatch(/320,00 de .+ e R\$.170,00 voltaram. Os outros R\$.150,00/);
+  expect(await bank.launches(open[0]!.id, "SIM")).toBe("done");
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 150_00]);
+});
+
 it.each([
   ["here", 0],
   ["here", 300],

@@ -420,63 +420,84 @@ export function ignoredTogether(context: Context, line: ExtratoLancamentoJson): 
   return back ? [line, back] : [line];
 }
 
-/** A payment that was cancelled, with both of its lines: it came whole, perhaps long ago, and only a part went back. */
+/**
+ * What one person's cancelled payments had brought, such as the instalments of a sale over months, with the line by which only a part went back.
+ * What somebody had corrected before came earlier than it was entered, and what he has entered anew stands for its line.
+ */
 function keptFrom({ context, line, isIncome }: Asked) {
   const { caixaId = "", valor = 0, data = "" } = line;
   const movements = context.records(MovimentoCaixaSchema);
   const isOwn = (one: ExtratoLancamentoJson, payment: MovimentoCaixaJson) =>
     ofSender(context, one, [payment], ({ pessoaNome }) => pessoaNome).length > 0;
-  const openOn = (moment = "", days: number) =>
+  const openOn = (moment = "", before = AGAIN_DAYS, after = before) =>
     lines(context).list({
       match: { caixaId, situacao: "PENDENTE" },
-      conditions: around([moment], days, days, "data"),
+      conditions: around([moment], before, after, "data"),
     });
-  const taken = movements.list({
-    match: { caixa: caixaId, ...(isIncome && { valor }) },
-    conditions: [
-      ...around([data], isIncome ? TWIN_DAYS : AGAIN_DAYS),
-      { fieldName: isIncome ? "reversedById" : "reversesId", operator: "NOT_NULL" },
-    ],
-  });
-  for (const one of taken) {
-    const [payment, back] = isIncome
-      ? [one, movements.find(one.reversedById!)]
-      : [movements.find(one.reversesId!), one];
-    if (!payment || !back || mayStand(context, payment) || !isOwn(line, payment)) continue;
-    const isPart = (amount = 0) => amount < 0 && -amount < payment.valor!;
-    const other = isIncome
-      ? openOn(back.createdAt, AGAIN_DAYS).find((went) => isPart(went.valor) && isOwn(went, payment))
-      : isPart(valor) &&
-        openOn(payment.createdAt, TWIN_DAYS).find((came) => came.valor === payment.valor && isOwn(came, payment));
-    if (other) return { payment, ...(isIncome ? { came: line, went: other } : { came: other, went: line }) };
+  /** What was taken back around the day on which this line went. */
+  function broughtBack(went: ExtratoLancamentoJson) {
+    const payments = movements
+      .list({
+        match: { caixa: caixaId },
+        conditions: [...around([went.data!], AGAIN_DAYS), { fieldName: "reversesId", operator: "NOT_NULL" }],
+      })
+      .flatMap(({ reversesId = "" }) => movements.find(reversesId) ?? [])
+      .filter((payment) => payment.valor! > 0 && !mayStand(context, payment) && isOwn(went, payment));
+    const came = new Map<string, ExtratoLancamentoJson>();
+    for (const payment of payments) {
+      const { valor: amount, createdAt } = payment;
+      const isAnew = (one: ExtratoLancamentoJson) =>
+        withoutLines(context, standingAround(context, one, { valor: amount }, WIDE.movement)).some((own) =>
+          isOwn(one, own),
+        );
+      const brought = openOn(createdAt, AGAIN_DAYS, TWIN_DAYS).find(
+        (one) => one.valor === amount && !came.has(one.id!) && isOwn(one, payment) && !isAnew(one),
+      );
+      if (brought) came.set(brought.id!, brought);
+    }
+    const kept = toCents(sum([went, ...came.values()].map((one) => one.valor)));
+    if (kept > 0 && (!isIncome || came.has(line.id!)))
+      return { payment: payments[0]!, came: [...came.values()], went, kept };
+    return undefined;
   }
+  if (!isIncome) return broughtBack(line);
+  const cancelled = movements.list({
+    match: { caixa: caixaId, valor },
+    conditions: [...around([data], TWIN_DAYS, AGAIN_DAYS), { fieldName: "reversedById", operator: "NOT_NULL" }],
+  });
+  for (const payment of cancelled.filter((one) => isOwn(line, one)))
+    for (const went of openOn(movements.find(payment.reversedById!)?.createdAt)) {
+      const found = went.valor! < 0 && isOwn(went, payment) && broughtBack(went);
+      if (found) return found;
+    }
   return undefined;
 }
 
-/** What the company keeps of a cancelled payment, such as a part of a deposit: somebody may have typed it already. */
+/** What the company keeps of cancelled payments, such as a part of a deposit: somebody may have typed it already. */
 export const keptInPart: Recogniser = (asked) => {
   const found = keptFrom(asked);
   if (!found) return undefined;
   const { context, account } = asked;
-  const { came, went, payment } = found;
-  const kept = toCents(came.valor) + toCents(went.valor);
+  const { came, went, payment, kept } = found;
   const { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao } = payment;
+  const all = [...came, went];
   const [typed] = withoutLines(
     context,
     standingAround(context, went, { valor: fromCents(kept), source: "MANUAL" }, NEAR.movement),
   );
+  const days = listed([...new Set(came.map(({ data = "" }) => data).toSorted())].map(onDay));
   return {
     question:
-      `${asked.money(toCents(came.valor))} de ${pessoaNome} (${descricao}, ${onDay(came.data)}) foram cancelados,` +
+      `${asked.money(kept - toCents(went.valor))} de ${pessoaNome} (${descricao}, ${days}) foram cancelados,` +
       ` e ${asked.money(-toCents(went.valor))} voltaram. Os outros ${asked.money(kept)} ` +
       (typed
         ? `já estão em "${account.nome}": ${typed.descricao} (${onDay(typed.createdAt)}).`
         : "ficam com a empresa."),
-    about: [payment.id, typed?.id, came.id, went.id],
+    about: [payment.id, typed?.id, ...all.map(({ id }) => id)],
     agree() {
       const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
       const { id } = typed ?? launch(context, went, said, { amount: kept, key: `${went.id}-${newId()}` });
-      match(context, ...[came, went].map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
+      match(context, ...all.map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
     },
   };
 };
