@@ -405,6 +405,18 @@ const own: Example[] = [
     stands: [220, 0],
   },
   {
+    name: "explains what a count of cash alone had lacked by the expense that is entered late",
+    steps: async ({ sell, pay, count, accept, found, mustHold }) => {
+      sell("lia", 200);
+      for (const type of ["CREDIARIO", "PIX", "CARTAO DEBITO"]) sell("lia", 300, type);
+      await accept(await count("lia", 140), "stays");
+      const lacked = found();
+      await pay("lia", 60);
+      return [lacked, found(), mustHold("lia")];
+    },
+    stands: [-60, 0, 140],
+  },
+  {
     name: "misses the money of a count again, and in no other drawer, when the late expense is deleted",
     steps: async ({ people, sell, pay, count, accept, found, mustHold }) => {
       sell("lia", 200);
@@ -1000,6 +1012,13 @@ const whenTyped: Record<string, (shop: Shop, type: (amount?: number) => Promise<
   },
   "after the first closing was accepted": async ({ sell, count, accept }, type) => {
     sell("ana", 200);
+    await accept(await count("ana", 500), "stays");
+    await type();
+  },
+  "after a first closing of cash alone": async ({ sell, count, accept }, type) => {
+    sell("ana", 200);
+    sell("ana", 900, "CREDIARIO");
+    sell("ana", 800, "CARTAO DEBITO");
     await accept(await count("ana", 500), "stays");
     await type();
   },

@@ -4,7 +4,8 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isInMoney } from "../../../../src/modules/cash/shared/counting.ts";
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
@@ -13,7 +14,7 @@ import { isCash, type Place, type Posting } from "./booking.ts";
 import { closingOf, recount } from "./counted.ts";
 import { closings, firstCounts, lastCount, uncoverDrawer } from "./drawer.ts";
 import { explain } from "./explained.ts";
-import { explainedShare, isPartOf, kindOf, misfit, openDifference, opposite, without } from "./fit.ts";
+import { explainedShare, isPartOf, kindOf, misfit, openDifference, opposite, without, type Difference } from "./fit.ts";
 import { cashIn, drawerOfTurn, stillOpen, turnIds, turns } from "./turns.ts";
 
 /** How much of a difference a payment has to explain that is taken back, since a customer may as well get his money back now. */
@@ -97,15 +98,28 @@ export function seenAsCorrected(context: Context, posting: Posting): Seen | unde
   return undefined;
 }
 
-/** The count that a payment explains best, if it does. */
+/**
+ * What a count has found, as far as it tells something about cash. Most people count the drawer alone: Pix, cards and slips that are missing as
+ * well explain no missing cash, and only missing Pix may be what was too much of it.
+ */
+const aboutCash = (closing: FechamentoCaixaJson, amount: Cents): Difference =>
+  new Map(
+    [...openDifference(closing)].filter(
+      ([kind, found]) => kind === "DINHEIRO" || (amount < 0 ? found > 0 : isInMoney(kind, found)),
+    ),
+  );
+
+/** The count that a payment in cash explains best, if it does. */
 function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): FechamentoCaixaJson | undefined {
   const paid = [paidOf(posting)];
-  // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
-  const better = (closing: FechamentoCaixaJson) =>
-    1 - misfit(without(openDifference(closing), paid)) / misfit(openDifference(closing));
-  return counts
-    .filter((closing) => explainedShare(openDifference(closing), paid) > 0 && better(closing) >= HALF)
-    .toSorted((one, other) => better(other) - better(one))[0];
+  const fits = counts.map((closing) => {
+    const found = aboutCash(closing, posting.amount);
+    // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
+    return { closing, share: explainedShare(found, paid), better: 1 - misfit(without(found, paid)) / misfit(found) };
+  });
+  return fits
+    .filter(({ share, better }) => share > 0 && better >= HALF)
+    .toSorted((one, other) => other.better - one.better)[0]?.closing;
 }
 
 /** Cash of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */

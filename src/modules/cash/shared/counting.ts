@@ -58,11 +58,14 @@ export function compareCounted(
   );
 }
 
-/** Differences in money. Slips of sales on credit and missing cards are left out: what they stand for is still owed. */
+/** Slips of sales on credit and missing cards are no difference in money: what they stand for is still owed. */
+export const isInMoney = (modalidade: string, amount: Cents): boolean =>
+  modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade));
+
 export const differencesInMoney = (apuracoes: readonly ApuracaoJson[] = []): { modalidade: string; amount: Cents }[] =>
   apuracoes
     .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
-    .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
+    .filter(({ modalidade, amount }) => isInMoney(modalidade, amount));
 
 /** Pix lies in no drawer: where the count names none, nobody has looked, and only the bank knows whether it came. */
 export const isLeftToBank = ({ modalidade, informado }: ApuracaoJson): boolean =>
