@@ -31,8 +31,11 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
   context.demand(`${permission}.cria`);
   if (!apenasGerar) context.demand(`${permission}.emite`);
   let [answered = ""] = ids;
-  if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar, maisUma });
-  else if (tipo === "nfe" || tipo === "nfce") {
+  if (tipo === "nfse") {
+    await issueServices(context, { ids, pessoaId, apenasGerar, maisUma });
+    answered = ids.find((id) => serviceNotesOn(readOrder(context, id)).length) ?? answered;
+  }
+  if (tipo === "nfe" || tipo === "nfce") {
     const serie = tipo === "nfce" ? seriesOfTill(context) : undefined;
     if (!maisUma && !apenasGerar) demandNoTypedNote(context, ids);
     const note = await issueFromOrders(context, { ids, tipo, pessoaId, serie, apenasGerar });

@@ -1074,6 +1074,24 @@ it("a sale that the new note leaves out has none any more, and can be cancelled"
   expect(await sold(kept)).toMatchObject({ nfseSituacao: "AUTORIZADA", situacao: "PENDENTE" });
 });
 
+it("of sales that are noted together, each stands on the notes that bear something of it", async () => {
+  const { context, pedido: work } = await soldHours();
+  const { id: produtoId } = context.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 90 });
+  const { pedido: goods } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: work.pessoa, produtos: [{ produtoId, quantidade: 1, valorUnitario: 90 }] },
+  });
+  for (const tipo of ["nfse", "nfe"])
+    await ask("POST", "/pedidos/gera-nf", { ids: [goods.id, work.id], tipo, apenasGerar: true, maisUma: true });
+  const notesOf = ({ id = "" }: PedidoJson) => {
+    const { nfseId, nfeId } = orders(context).get(id);
+    return [Boolean(nfseId), Boolean(nfeId)];
+  };
+  expect([notesOf(work), notesOf(goods)]).toEqual([
+    [true, false],
+    [false, true],
+  ]);
+});
+
 it.each([
   ["the goods' note comes first", ["drink", "fee", "nfe", "nfse"], 550],
   ["the services' note comes first", ["drink", "fee", "nfse", "nfe"], 550],

@@ -48,7 +48,7 @@ import { manualFlags } from "../totals.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { BROUGHT_HOME, presenceOf } from "./presence.ts";
 import { tellOrders } from "./orders.ts";
-import { orderOrigin, ordersOf } from "./noteSales.ts";
+import { orderOrigin, ordersOf, salesWith } from "./noteSales.ts";
 import { isServiceProduct, isSold, surchargeOnServices } from "./services.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
@@ -431,8 +431,9 @@ export function demandReleased(context: Context, order: PedidoJson): void {
 /** The orders' existing note, or a new one. The caller must have checked that the user may see the orders. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
-    const chosen = ids.map((id) => orders(context).get(id));
-    if (!chosen.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const all = ids.map((id) => orders(context).get(id));
+    if (!all.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const chosen = salesWith(all, ({ produtos }) => produtos?.length);
     const isSent = (note?: NfeJson) => Boolean(note) && !mayChange(note!);
     const sales = chosen.filter((order) => !isWholeBack(context, order) || isSent(livingNote(context, order, tipo)));
     if (!sales.length) throw invalid("Tudo o que foi vendido já foi devolvido: não há nota a emitir.", "ids");

@@ -16,6 +16,12 @@ export const ordersOf = ({ origens = [] }: WithOrigins): string[] =>
   origens.filter(isOrder).map((origin) => origin.slice(ORDER.length));
 export const hasSales = ({ origens = [] }: WithOrigins): boolean => origens.some(isOrder);
 
+/** The sales with something for a note. The others could not be cancelled without it; if there are only such, they tell why there is none. */
+export function salesWith(sales: readonly PedidoJson[], has: (sale: PedidoJson) => unknown): PedidoJson[] {
+  const some = sales.filter((sale) => has(sale));
+  return some.length ? some : [...sales];
+}
+
 export const isOfSale = ({ origens = [] }: WithOrigins, id: string): boolean => origens.includes(orderOrigin(id));
 
 /** Stores the authority's decision in a sale, even if other checks would refuse it today, such as for missing stock. */

@@ -27,7 +27,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { demandOneCustomer, demandReleased, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { keptOf } from "../../nfe/shared/kept.ts";
-import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
+import { orderOrigin, ordersOf, salesWith } from "../../nfe/shared/noteSales.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
 import { ROUNDING } from "../../nfe/shared/orders.ts";
 import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services.ts";
@@ -307,8 +307,9 @@ function givenForPaying(context: Context, { pagamentos, valorTotalServico, valor
  */
 export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetencia }: ServiceNoteRequest): NfseJson[] {
   return context.transaction(() => {
-    const sales = ids.map((id) => orders(context).get(id));
-    if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const chosen = ids.map((id) => orders(context).get(id));
+    if (!chosen.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const sales = salesWith(chosen, (order) => itemsOf(context, order).length);
     const living = standingOf(context, sales).map((note) => withOneCode(context, note));
     const missing =
       living.length && sales.find(({ id }) => !living.every(({ origens }) => origens?.includes(orderOrigin(id!))));
