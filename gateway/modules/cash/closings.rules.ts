@@ -60,7 +60,7 @@ leavesBehind((context, userId) => {
   const cash = mustHold(context, userId);
   const money = formataDinheiro(fromCents(cash));
   if (turns(context).exists({ match: { aberto: true, operadorId: userId } }))
-    return `${money} em dinheiro no caixa aberto, que passa a ser fechado em "Fechamentos de caixa" por quem aceita fechamentos`;
+    return `${cash > 0 ? `${money} em dinheiro no` : "o"} caixa aberto, que passa a ser fechado em "Fechamentos de caixa" por quem aceita fechamentos`;
   return cash > 0
     ? `${money} em dinheiro na gaveta, que não tem mais dono: o próximo caixa pode ser aberto com ele`
     : "";

@@ -21,6 +21,7 @@ import { isUnsold } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import {
   AWAITED,
+  DRAFT,
   exactQuantity,
   noteNumber,
   openQuantity,
@@ -51,6 +52,7 @@ import {
 import { inParts } from "../stock/shared/kits.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { needsConsent } from "./orderApproval.ts";
 import { changePurchaseOrder, orderLabel, purchaseOrders } from "./shared/orders.ts";
 
 const RECEIVED = "PURCHASE_ORDER_STATUS_RECEIVED";
@@ -414,11 +416,6 @@ function receiveOrdered(context: Context, note: NfeJson, left: Amounts): string[
   const expects = (order: PurchaseOrderJson) =>
     order.items!.some((item) => openQuantity(item) > 0 && (left.get(stockedAs(item)) ?? 0) > 0);
   const fulfilled = waiting.filter(expects);
-  // Nothing that was expected has come: say so, because purchase suggestions go on expecting it.
-  if (!fulfilled.length && waiting.length)
-    return [
-      `Nada do que se espera deste fornecedor (pedido de compra ${waiting.map(({ number }) => number).join(", ")}) veio nesta nota. Se ela traz outros produtos no lugar, encerre o pedido.`,
-    ];
   const isAsked = ({ items = [] }: PurchaseOrderJson) =>
     items.every((item) => !openQuantity(item) || openQuantity(item) === left.get(stockedAs(item)));
   // What was ordered after the note had been issued comes with another one.
@@ -426,8 +423,24 @@ function receiveOrdered(context: Context, note: NfeJson, left: Amounts): string[
   const orders = fulfilled
     .filter(({ issueDate }) => !issueDate || dayOf(issueDate) <= issued)
     .toSorted((a, b) => Number(isAsked(b)) - Number(isAsked(a)));
-  return receiveRest(context, note, left, orders).flatMap((order) => [
-    `Mercadorias desta nota contadas como recebidas no ${orderLabel(order).toLowerCase()}. Se são de outro pedido, registre nele o recebimento com a nota ${numero}.`,
+  const received = receiveRest(context, note, left, orders);
+  // Many print their order, or read it out by phone, and never issue it here: just its goods tell that it was sent.
+  const drafts = needsConsent(context) ? [] : ordersTo(context, note, [DRAFT]);
+  const sent = drafts.findLast((order) => dayOf(order.createdAt!) <= issued && expects(order) && isAsked(order));
+  if (sent) {
+    const status = "PURCHASE_ORDER_STATUS_ISSUED";
+    changePurchaseOrder(context, sent.id, (order) => ({ ...order, status, issueDate: order.createdAt }));
+    received.push(...receiveRest(context, note, left, [sent]));
+  }
+  // Nothing that was expected has come: say so, because purchase suggestions go on expecting it.
+  if (!fulfilled.length && !sent && waiting.length)
+    return [
+      `Nada do que se espera deste fornecedor (pedido de compra ${waiting.map(({ number }) => number).join(", ")}) veio nesta nota. Se ela traz outros produtos no lugar, encerre o pedido.`,
+    ];
+  const other =
+    fulfilled.length > 1 ? ` Se são de outro pedido, registre nele o recebimento com a nota ${numero}.` : "";
+  return received.flatMap((order) => [
+    `Mercadorias desta nota contadas como recebidas no ${orderLabel(order).toLowerCase()}.${other}`,
     ...dearer(context, order, note),
   ]);
 }

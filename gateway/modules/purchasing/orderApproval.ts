@@ -166,6 +166,10 @@ function tellUnapproved(context: Context, order: PurchaseOrderJson): void {
   });
 }
 
+/** Whether some orders are issued only with approval. */
+export const needsConsent = (context: Context): boolean =>
+  Boolean(context.records(ConfigSchema).find(context.orgId)?.compras?.emissaoPedidoExigeAprovacao);
+
 /** Requires approval, for the order and for later deliveries beyond it. */
 export function demandConsent(context: Context, order: PurchaseOrderJson): void {
   const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =

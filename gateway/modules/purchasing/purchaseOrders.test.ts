@@ -217,6 +217,21 @@ it("a note that nobody has counted is what was ordered before it, and not what w
   for (const { id } of shop.records(NfeSchema).list({})) shop.records(NfeSchema).remove(id!);
 });
 
+it("an order that was phoned, and never issued here, has come with the note that brings just its goods", async () => {
+  const statusAfter = async (quantity: number, numero: number) => {
+    await accept(noteOf(quantity, { numero }));
+    return purchaseOrders(shop).get(order.id!).status;
+  };
+  expect([await statusAfter(100, 501), await statusAfter(120, 502)]).toEqual([
+    "PURCHASE_ORDER_STATUS_DRAFT",
+    "PURCHASE_ORDER_STATUS_RECEIVED",
+  ]);
+  // Suggestions ask for them again.
+  expect([stock().quantidadeEstoqueTotal, quantitiesOnOrder(shop, { withDrafts: true }).get(jar) ?? 0]).toEqual([
+    220, 0,
+  ]);
+});
+
 it("the rest of a note belongs to the order that has received a part of it, until the note is taken back", async () => {
   await step("issue");
   await receive(70);
