@@ -243,6 +243,17 @@ it("what a reseller had on consignment leaves stock once, also where it is sold 
   expect([stockOf(produtoId), await toGiveBack()]).toEqual([4, 1]);
   await settle(2);
   expect(stockOf(produtoId)).toBe(2);
+
+  // What was lent with a sale of its own is settled there.
+  const { id: other } = await settle(2);
+  const draft = await ask("POST", "/pedidos/gera-nf", { ids: [other], tipo: "nfe", apenasGerar: true });
+  const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${draft.pedido.nfeId}`);
+  const [item] = nfe.produtos!;
+  const produto = { ...item, cfop: "5917" };
+  await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: nfe.id, id: item!.id, produto });
+  await ask("POST", `/nfe/${nfe.id}/emitir`);
+  await settle(2);
+  expect(stockOf(produtoId)).toBe(-2);
 });
 
 it("an order whose goods are only lent by its note is earned with its payment, and not with the note", async () => {

@@ -24,8 +24,13 @@ import { leftToOwner } from "./returns.ts";
 const OUT = ["5917", "6917"];
 const BACK_OR_BILLED = ["1918", "2918", "5918", "6918", "5113", "5114", "6113", "6114"];
 
-/** How many pieces of each product a customer has on consignment. What these sales bill of it is still his. */
-function heldBy(context: Context, personId: string, orderIds: readonly string[]): Map<string, number> {
+/** How many pieces of each product a customer has on consignment, by these notes. What the named sales bill of it is still his. */
+function heldBy(
+  context: Context,
+  personId: string,
+  orderIds: readonly string[],
+  isMeant: (note: NfeJson) => boolean = () => true,
+): Map<string, number> {
   const listed = (codes: readonly string[]) =>
     context.records(NfeSchema).list({
       match: { tipo: ["nfe", "nfeentrada"], situacao: ["AUTORIZADA", "ACEITA"], "pessoa.id": personId },
@@ -36,7 +41,7 @@ function heldBy(context: Context, personId: string, orderIds: readonly string[])
     for (const item of notes.flatMap(({ produtos = [] }) => produtos).filter(({ cfop }) => codes.includes(cfop!)))
       held.set(productIdOf(item), (held.get(productIdOf(item)) ?? 0) + sign * stockQuantity(item));
   };
-  const out = listed(OUT).filter(({ tipo }) => tipo === "nfe");
+  const out = listed(OUT).filter((note) => note.tipo === "nfe" && isMeant(note));
   add(out, OUT, 1);
   if (!out.length) return held;
   add(listed(BACK_OR_BILLED), BACK_OR_BILLED, -1);
@@ -59,7 +64,9 @@ export function withConsigned(context: Context, order: PedidoJson, before: Pedid
     return stored && productIdOf(stored) === productIdOf(line) && Number(stored.quantidade) === Number(line.quantidade);
   };
   if (produtos.every((line) => isLentLine(line) || isKnown(line))) return order;
-  const held = pessoa?.id ? heldBy(context, pessoa.id, [order.id!]) : new Map<string, number>();
+  // What was lent with a sale is settled in that sale: another one takes other goods.
+  const isApart = (note: NfeJson) => !hasSales(note);
+  const held = pessoa?.id ? heldBy(context, pessoa.id, [order.id!], isApart) : new Map<string, number>();
   if (!held.size && !produtos.some(wasWithCustomer)) return order;
   const take = (line: PedidoProdutoJson): boolean => {
     const left = (held.get(productIdOf(line)) ?? 0) - Number(line.quantidade ?? 0);
