@@ -248,21 +248,28 @@ function mayBeThirteenth(context: Context, { createdAt = "", valor }: MovimentoC
 /** Wages are paid each month: what was sent so many days before one is due came after the last one. */
 const SINCE_LAST = 28;
 
+/** Nobody gives a supplier an odd amount in advance. */
+const ROUND = 50_00;
+
 /**
- * From a tenth to half of a wage that somebody got by bank since the last one, where nobody has said what it was: launched from the statement,
- * an advance bears only the bank's words. Less is given beside the wage, such as for meals and fares.
+ * What somebody got by bank, where nobody has said what it was: launched from the statement, an advance bears only the bank's words. Of a wage it
+ * is a tenth to half since the last one, for less is given beside it, such as for meals and fares. Of goods that came later without a note, it is
+ * any round sum.
  */
 export function sentUnexplained(context: Context, title: ContasJson): Advance[] {
-  const { valor, vencimento } = title;
-  if (!vencimento || !isWage(title) || besideWage(title.descricao)) return [];
+  const { origem, valor, vencimento, createdAt } = title;
+  const isForWork = isWage(title);
+  const asked = isForWork ? vencimento : origem === "ENTRADA" && createdAt;
+  if (!asked || besideWage(title.descricao)) return [];
+  const [least, most] = isForWork ? [Number(valor) / 10, Number(valor) / 2] : [fromCents(ROUND), Number(valor)];
   return context
     .records(MovimentoCaixaSchema)
     .list({
       match: { source: "EXTRATO", planoContaId: ["", usualPlaces(context, false).planoContaId ?? ""] },
       conditions: [
-        ...around([vencimento], SINCE_LAST, 1),
-        { fieldName: "valor", operator: "LTE", value: String(-Number(valor) / 10) },
-        { fieldName: "valor", operator: "GTE", value: String(-Number(valor) / 2) },
+        ...(isForWork ? around([asked], SINCE_LAST, 1) : around([asked], ADVANCE_DAYS, 0)),
+        { fieldName: "valor", operator: "LTE", value: String(-least) },
+        { fieldName: "valor", operator: "GTE", value: String(-most) },
       ],
     })
     .filter(
@@ -271,7 +278,7 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
         !isForeign(one.tipoMoeda) &&
         !isCalledAdvance(one, title) &&
         isSentTo(one, title) &&
-        !mayBeThirteenth(context, one, title),
+        (isForWork ? !mayBeThirteenth(context, one, title) : toCents(one.valor) % ROUND === 0),
     )
     .map(asAdvance);
 }

@@ -595,5 +595,15 @@ it("takes a farmer's advance off his next load, though it wasn't taken off the o
   await pay(second, 934, true);
   days(7);
   expect([await pay(bill("Entrada nº 3", 600), 600), shop.inSafe()]).toEqual(["done", -500 - 700 - 434 - 600]);
+  days(2);
+  // Launched from the statement, it bears only the bank's words. Odd amounts were for what was bought at once.
+  for (const amount of [-400_00, -187_35])
+    postMovement(ana, {
+      ...{ account: shop.safe, amount, source: "EXTRATO", sourceId: newId(), key: newId() },
+      ...{ descricao: "PIX ENVIADO JOAO BRITO", tipoPagamento: "TRANSFERENCIA BANCARIA" },
+    });
+  days(4);
+  const last = bill("Entrada nº 4", 800);
+  expect(await pay(last, 800)).toMatch(/já recebeu R\$\s400,00 em [^,]+\. Descontar .* agora R\$\s400,00/);
   vi.useRealTimers();
 });

@@ -27,6 +27,7 @@ import {
   isFor,
   isForCommissions,
   isOfDelivery,
+  isWage,
   paidWithHolidays,
   sentForCommissions,
   sentUnexplained,
@@ -236,8 +237,11 @@ function advanceOff(
   if (isKnown || !lately || paymentOf(title, payment.id)) return undefined;
   const cash = cashFor(context, title, title.origem === "COMISSAO" ? lately.cash : lately.advances);
   const at = payment.dataHora ?? new Date().toISOString();
-  const sent = title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : sentUnexplained(context, title);
-  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent ?? [])];
+  // The bank's own lines find what was sent for goods by themselves.
+  const isTyped = isWage(title) || methodOf(context, payment.formaPagamentoId);
+  const sent =
+    title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : isTyped && sentUnexplained(context, title);
+  const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent || [])];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
