@@ -481,6 +481,13 @@ it("a planned Pix takes its 5% off what is left of the order, and off the whole 
     totals.push(orders(ana).get(id!).valorTotal);
   }
   expect(totals).toEqual([95, 190, 290, 19]);
+  // Where only a trifle is left meanwhile, it is still 5%.
+  const bag = ana.records(ProdutoSchema).create({ nome: "Sacola", un: "UN", valorUnitario: 0.6, situacao: "ATIVO" }).id;
+  await post(`/${id}/produtos`, { productId: "bag", product: { produtoId: bag, quantidade: 1 } });
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/${produtos![0]!.id}`);
+  expect(orders(ana).get(id!).valorTotal).toBe(0.57);
+  await post(`/${id}/produtos`, { productId: "other", product: { produtoId: "cafe", quantidade: 2 } });
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/bag`);
   expect((await post(`/${id}/effectuate`, {})).pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 19 });
 });
 

@@ -3,9 +3,12 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
+import { methodAt } from "../../titles/shared/titles.ts";
+import { discountsOfForms } from "../../../../src/modules/orders/shared/payments.ts";
 import {
-  openCents,
+  grossCents,
   owedCents,
   paidCents,
   paidCharges,
@@ -106,25 +109,38 @@ const withPlanned = (order: PedidoJson, parts: Cents[]): PedidoJson => ({
   ),
 });
 
+/** What is to be paid before planned payments take something off; negative if discounts or payments exceed it. */
+const beforePlan = (order: PedidoJson, off: Cents): Cents =>
+  grossCents(order) -
+  toCents(order.descontoValor) +
+  payableCents({ ...order, valorTotal: 0 }) -
+  paidCents(order) +
+  paidCharges(order) +
+  off;
+
 /**
  * What a planned payment takes off for its method is a part of the price: where items are taken off, it is less, and is as much as before once they
  * are back. More than was planned takes off nothing.
  */
-export function withPlannedDiscount(order: PedidoJson, before: PedidoJson): PedidoJson {
+export function withPlannedDiscount(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const planned = (order.pagamentos ?? []).filter(isPlanned);
-  const off = planned.map(({ descontoValor }) => toCents(descontoValor));
-  const whole = addCents(off);
-  const waiting = toCents(sum(planned.map(({ valorPago }) => valorPago)));
-  const paying = Math.min(waiting, openCents(before));
-  if (!whole || paying <= 0 || !(order.produtos?.length || order.servicos?.length)) return order;
-  const now = Math.min(proportion(waiting, whole, paying), proportion(openCents(order) + whole, whole, paying + whole));
-  if (now === whole) return order;
-  const parts = share(now, off.map(fromCents));
+  const was = planned.map(({ descontoValor }) => toCents(descontoValor));
+  const [price, priceBefore] = [order, before].map((sale) => beforePlan(sale, addCents(was))) as [Cents, Cents];
+  if (!planned.length || price === priceBefore) return order;
+  const forms = planned.map(({ formaPagamentoId, createdAt, valorPago, tipoPagamento }) => ({
+    valor: valorPago,
+    descontoPercentual: methodAt(context, formaPagamentoId, createdAt)?.descontoPercentual,
+    tipoPagamento,
+  }));
+  const offOf = (open: Cents) => discountsOfForms(open, forms).map(({ discount }) => discount);
+  // What was agreed on otherwise stays as it is; whoever has paid it may have rounded up.
+  if (offOf(priceBefore).some((off, index) => Math.abs(off - was[index]!) > 1)) return order;
+  const now = offOf(price);
   return {
     ...order,
-    descontoValor: fromCents(toCents(order.descontoValor) + now - whole),
+    descontoValor: fromCents(toCents(order.descontoValor) + addCents(now) - addCents(was)),
     pagamentos: order.pagamentos!.map((payment) =>
-      isPlanned(payment) ? { ...payment, descontoValor: fromCents(parts.shift()!) } : payment,
+      isPlanned(payment) ? { ...payment, descontoValor: fromCents(now.shift()!) } : payment,
     ),
   };
 }

@@ -48,7 +48,7 @@ export function changeSale(
         changed = { ...changed, descontoValor };
         next = settled(context, changed);
       }
-      const planned = withPlannedDiscount(next, order);
+      const planned = withPlannedDiscount(context, next, order);
       if (planned !== next) {
         changed = { ...changed, descontoValor: planned.descontoValor, pagamentos: planned.pagamentos };
         next = settled(context, changed);
