@@ -522,7 +522,11 @@ it.each([true, false])("what is kept of a cancelled deposit is there once, typed
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 40_00]);
 });
 
-it("what is kept of a sale that is cancelled after two instalments is there once, though all of them had come", async () => {
+it.each([
+  ["a part of it", [170], /320,00 de .+ e R\$.170,00 voltaram. Os outros R\$.150,00/],
+  ["a part, in two transfers", [90, 80], /320,00 de .+ e R\$.170,00 voltaram. Os outros R\$.150,00/],
+  ["all, in two transfers", [171.13, 148.87], /320,00 de .+ voltaram em partes/],
+])("of a sale that is cancelled after two instalments goes back %s", async (_, back, question) => {
   const bank = makeBank();
   const pessoaNome = "Quitéria Saldanha";
   const paid = [
@@ -532,12 +536,12 @@ it("what is kept of a sale that is cancelled after two instalments is there once
   ];
   for (const { id } of paid) reverseMovement(ana, id!, "Cliente desistiu");
   const text = "PIX RECEBIDO QUITERIA SALDANHA";
-  await bank.says([65, 120, text], [35, 100, text], [5, 100, text], [1, -170, "PIX ENVIADO QUITERIA SALDANHA"]);
+  await bank.says([65, 120, text], [35, 100, text], [5, 100, text]);
+  for (const [days, amount] of back.entries()) await bank.says([days, -amount, "PIX ENVIADO QUITERIA SALDANHA"]);
   const open = await bank.lines("PENDENTE");
-  for (const { id } of open)
-    expect(await bank.launches(id)).toMatch(/320,00 de .+ e R\$.170,00 voltaram. Os outros R\$.150,00/);
+  for (const { id } of open) expect(await bank.launches(id)).toMatch(question);
   expect(await bank.launches(open[0]!.id, "SIM")).toBe("done");
-  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 150_00]);
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, toCents(320 - sum(back))]);
 });
 
 it.each([

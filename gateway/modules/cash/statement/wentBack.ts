@@ -421,8 +421,8 @@ export function ignoredTogether(context: Context, line: ExtratoLancamentoJson): 
 }
 
 /**
- * What one person's cancelled payments had brought, such as the instalments of a sale over months, with the line by which only a part went back.
- * What somebody had corrected before came earlier than it was entered, and what he has entered anew stands for its line.
+ * What one person's cancelled payments had brought, such as the instalments of a sale over months, with the lines by which it went back, as a
+ * rule only a part. What somebody had corrected before came earlier than it was entered, and what he has entered anew stands for its line.
  */
 function keptFrom({ context, line, isIncome }: Asked) {
   const { caixaId = "", valor = 0, data = "" } = line;
@@ -455,9 +455,15 @@ function keptFrom({ context, line, isIncome }: Asked) {
       );
       if (brought) came.set(brought.id!, brought);
     }
-    const kept = toCents(sum([went, ...came.values()].map((one) => one.valor)));
-    if (kept > 0 && (!isIncome || came.has(line.id!)))
-      return { payment: payments[0]!, came: [...came.values()], went, kept };
+    const [payment] = payments;
+    const gone = payment ? openOn(went.data).filter((one) => one.valor! < 0 && isOwn(one, payment)) : [];
+    // Much money goes back in several transfers.
+    for (const back of [gone, [went]]) {
+      const kept = toCents(sum([...back, ...came.values()].map((one) => one.valor)));
+      const isBack = kept > 0 || (!kept && back.length > 1);
+      if (payment && isBack && (!isIncome || came.has(line.id!)))
+        return { payment, came: [...came.values()], went: back, kept };
+    }
     return undefined;
   }
   if (!isIncome) return broughtBack(line);
@@ -480,24 +486,27 @@ export const keptInPart: Recogniser = (asked) => {
   const { context, account } = asked;
   const { came, went, payment, kept } = found;
   const { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao } = payment;
-  const all = [...came, went];
+  const all = [...came, ...went];
+  const back = -toCents(sum(went.map(({ valor }) => valor)));
   const [typed] = withoutLines(
     context,
-    standingAround(context, went, { valor: fromCents(kept), source: "MANUAL" }, NEAR.movement),
+    standingAround(context, went[0]!, { valor: fromCents(kept), source: "MANUAL" }, NEAR.movement),
   );
+  const rest = typed
+    ? `já estão em "${account.nome}": ${typed.descricao} (${onDay(typed.createdAt)}).`
+    : "ficam com a empresa.";
   const days = listed([...new Set(came.map(({ data = "" }) => data).toSorted())].map(onDay));
   return {
     question:
-      `${asked.money(kept - toCents(went.valor))} de ${pessoaNome} (${descricao}, ${days}) foram cancelados,` +
-      ` e ${asked.money(-toCents(went.valor))} voltaram. Os outros ${asked.money(kept)} ` +
-      (typed
-        ? `já estão em "${account.nome}": ${typed.descricao} (${onDay(typed.createdAt)}).`
-        : "ficam com a empresa."),
+      `${asked.money(kept + back)} de ${pessoaNome} (${descricao}, ${days}) foram cancelados,` +
+      (kept ? ` e ${asked.money(back)} voltaram. Os outros ${asked.money(kept)} ${rest}` : " e voltaram em partes."),
     about: [payment.id, typed?.id, ...all.map(({ id }) => id)],
     agree() {
+      const ids = all.map(({ id = "" }) => id);
+      if (!kept) return void ignore(context, ids, THERE_AND_BACK);
       const said = { pessoaId, pessoaNome, planoContaId, planoContaNome, descricao: `Não devolvido: ${descricao}` };
-      const { id } = typed ?? launch(context, went, said, { amount: kept, key: `${went.id}-${newId()}` });
-      match(context, ...all.map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: [id!] })));
+      const { id } = typed ?? launch(context, went[0]!, said, { amount: kept, key: `${went[0]!.id}-${newId()}` });
+      match(context, ...ids.map((lancamentoId) => ({ lancamentoId, movimentoCaixaIds: [id!] })));
     },
   };
 };
