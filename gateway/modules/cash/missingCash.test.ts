@@ -17,7 +17,7 @@ import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { postMovement, reverseMovement, staysOutside } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
 import "./statement.rules.ts";
 import { ago, testBank } from "./testBank.ts";
@@ -73,6 +73,22 @@ it.each([
     );
   },
 );
+
+it("none of the change that one till gives another, whoever of the two types it first", async () => {
+  const shop = makeShop("change", true);
+  const type = (who: "lia" | "rui", path: string, valor: number) =>
+    call(shop.people[who], "POST", `/fechamento-caixa/${path}`, { valor, motivo: "Troco" });
+  for (const who of ["lia", "rui"] as const) await shop.open(who, 100);
+  await type("lia", "sangria", 50);
+  await type("rui", "suprimento", 50);
+  await type("lia", "suprimento", 20);
+  await type("rui", "sangria", 20);
+  await type("rui", "sangria", 5);
+  const notes = [await shop.count("lia", 70), await shop.count("rui", 125)].flatMap(closingNotes).map(plain);
+  expect(notes).toEqual([expect.stringMatching("R\\$ 5,00 saíram da gaveta e da empresa")]);
+  const moved = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: ["SANGRIA", "SUPRIMENTO"] } });
+  expect(moved.filter((one) => staysOutside(shop.people.ana, one)).map(({ valor }) => valor)).toEqual([-5]);
+});
 
 it("the loss of a cashier who gets as much new change the next day", async () => {
   const shop = makeShop("newchange");

@@ -6,12 +6,15 @@ import {
   type OperacaoCaixaResponseJson,
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isOfEarlierShift } from "../../../src/modules/cash/shared/closings.ts";
+import { isOutside } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../core/context.ts";
+import { untell } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -30,8 +33,18 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
-import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
+import { postMovement, staysOutside, transferMoney } from "./shared/movements.ts";
+import {
+  beginTurn,
+  cashIn,
+  currentTurn,
+  demandTill,
+  drawerOf,
+  drawerOfTurn,
+  joinTurn,
+  ownDrawerId,
+  turns,
+} from "./shared/turns.ts";
 
 rule(CaixaOperadorService.method.situacao, ({ turnoId }, context) => {
   demandTill(context);
@@ -206,7 +219,7 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
         "valor",
       );
     }
-    if (!request.caixaId)
+    if (isOutside(movimentoCaixa))
       tellTakenBack(context, {
         what: movimentoCaixa.descricao ?? "",
         amount,
@@ -240,6 +253,23 @@ const hour = ({ inicio = "" }: TurnoCaixaJson) =>
     .toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" })
     .replace(",", " às");
 
+/** The other side of change that one till gives another: each operator has typed his own, and nothing has left the company. */
+const otherTill = (context: Context, turno: TurnoCaixaJson, { source, amount }: { source: string; amount: Cents }) =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: source === "SANGRIA" ? "SUPRIMENTO" : "SANGRIA", valor: fromCents(-amount) },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }],
+      orderBy: [{ fieldName: "code" }],
+    })
+    .findLast(
+      (one) =>
+        one.turnoId &&
+        drawerOfTurn(context, one.turnoId) !== drawerOf(turno) &&
+        !one.planoContaId &&
+        staysOutside(context, one),
+    );
+
 /** Moves cash between the till ("") and another account, or the outside; answers the till's movement. */
 function between(
   context: Context,
@@ -254,7 +284,15 @@ function between(
   const posting = { source, sourceId, descricao, turnoId: turno.id, tipoPagamento: "DINHEIRO" };
   const isExit = source === "SANGRIA";
   for (const other of [from, to].filter(Boolean)) demandActive(accountOf(context, other));
-  if (!from && !to) return postMovement(context, { ...posting, key: sourceId, amount: isExit ? -amount : amount });
+  if (!from && !to) {
+    const own = { ...posting, key: sourceId, amount: isExit ? -amount : amount };
+    const other = source === "ABERTURA" ? undefined : otherTill(context, turno, own);
+    if (other && !isExit) {
+      const { descricao: what = "", userId = "", createdAt: at = "" } = other;
+      untell(context, { what, amount, userId, at });
+    }
+    return postMovement(context, { ...own, sourceId: other?.sourceId ?? sourceId });
+  }
   const [exit, entry] = transferMoney(context, {
     ...posting,
     from,

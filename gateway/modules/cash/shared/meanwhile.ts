@@ -13,13 +13,18 @@ import { documentSources } from "../../../../src/modules/cash/shared/movementSou
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
 
-/** What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. */
+/**
+ * What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. Change for another till
+ * is in the count of that one.
+ */
 export function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[] {
   const movements = context.records(MovimentoCaixaSchema);
   const source = "SANGRIA";
+  const isChange = ({ sourceId }: MovimentoCaixaJson) =>
+    movements.list({ match: { source: "SUPRIMENTO", sourceId } }).some(({ reversedById }) => !reversedById);
   return movements
     .list({ match: { turnoId, source }, orderBy: [{ fieldName: "code" }] })
-    .filter(({ valor, reversedById }) => toCents(valor) < 0 && !reversedById)
+    .filter((movement) => toCents(movement.valor) < 0 && !movement.reversedById && !isChange(movement))
     .map(({ id, sourceId, createdAt: em, valor, descricao, userName }) => ({
       em,
       userName,

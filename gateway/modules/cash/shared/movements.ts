@@ -11,6 +11,7 @@ import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import {
   documentSources,
+  drawerSources,
   isOutside,
   neutralSources,
   type MovementSource,
@@ -260,12 +261,15 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   return gaveta && isUncounted(context, last) ? drawerPlace(context, gaveta) : undefined;
 }
 
-/** Whether a drawer's cash has left the company, or come from outside. The bank's statement may have told since that it was carried there. */
+/**
+ * Whether a drawer's cash has left the company, or come from outside. The bank's statement may have told since that it was carried there, or another
+ * drawer has got it, or given it.
+ */
 export const staysOutside = (context: Context, movement: MovimentoCaixaJson): boolean =>
   isOutside(movement) &&
   context
     .records(MovimentoCaixaSchema)
-    .list({ match: { source: movement.source, sourceId: movement.sourceId } })
+    .list({ match: { source: [...drawerSources], sourceId: movement.sourceId } })
     .every((one) => (one.id === movement.id ? !one.reversedById : !isStanding(one)));
 
 export const FEE = "TARIFA";
