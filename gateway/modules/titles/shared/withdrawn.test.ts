@@ -509,6 +509,13 @@ it("asks about a supplier's bill that falls due weeks after his driver was paid 
   expect(await outcome(pay())).toMatch(/124,00 saíram do caixa/);
   await pay(true);
   expect([shop.inSafe(), shop.inSales(), moneyFaults(ana)]).toEqual([0, 276, []]);
+  // What the owner takes home each evening is as much as a round bill now and then.
+  for (const valor of [100, 150]) await call(lia, "POST", "/fechamento-caixa/sangria", { valor, motivo: "Retirada" });
+  const [round] = makeTitles(ana, { tipo: "pag", origem: "NFE_ENTRADA", origemId: "813" }, [
+    { key: "1", descricao: "NF-e 813", valor: 100, pessoaNome: "Doces da Vila" },
+  ]);
+  const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 100 };
+  expect(await outcome(call(ana, "POST", "/contas/add-pagamento", { id: round!.id, pagamento }))).toBe("done");
   vi.useRealTimers();
 });
 

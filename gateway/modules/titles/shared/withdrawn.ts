@@ -198,7 +198,7 @@ function withdrawalFor(
   if (!isCash(context, payment)) {
     const isHis = (movement: MovimentoCaixaJson) => isFor(movement, title) && !isCalledAdvance(movement, title);
     // Whoever hands a driver his money writes what he has brought, and not the name on the note. Round sums leave for other things, too.
-    const isForDriver = isOfDelivery(title) && (cents % 10_00 !== 0 || equal.length === 1);
+    const isForDriver = isOfDelivery(title) && (cents % 10_00 !== 0 || taken.length === 1);
     const his = equal.findLast(
       (movement) => isForDriver || (movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement)),
     );
