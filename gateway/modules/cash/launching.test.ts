@@ -1264,6 +1264,16 @@ it("who pays for a sale that was cancelled meanwhile has credit, unless he has o
   expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa!.id } })?.saldo).toBe(147);
 });
 
+it("who has got back a part of a cancelled sale has no credit for what he had paid, though his refund was typed by hand", async () => {
+  const bank = makeBank();
+  const sale = sell(bank, "Otília Bragança", 147);
+  await shop.call(ana, "POST", `/pedidos/${sale}/cancel`, { reason: "Desistiu" });
+  bank.books(0, -97, { descricao: "Devolução" });
+  await bank.says([3, 147, "PIX RECEBIDO OTILIA BRAGANCA"], [0, -97, "PIX ENVIADO OTILIA BRAGANCA"]);
+  await bank.matches(await bank.suggests());
+  expect([await launched(bank, 147), bank.balance()]).toEqual(["done", 50_00]);
+});
+
 it("a cancelled sale explains one payment, and its credit goes back to nobody who had paid as much for herself", async () => {
   const bank = makeBank();
   const cancelled = sell(bank, "Jonas Quaresma", 121.3);

@@ -6,6 +6,8 @@ import { documentLabel, documentType } from "../../../../src/modules/orders/shar
 import { toCents } from "../../../../src/core/money/money.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { FOUND } from "../../titles/shared/soldLetters.ts";
+import { around } from "../shared/balances.ts";
+import { lines } from "../shared/statementLines.ts";
 import { onDay, type Recogniser } from "./asked.ts";
 import { letterFor } from "./paying.ts";
 import { maybeIn, ofSender } from "./people.ts";
@@ -46,6 +48,15 @@ export const ofEndedSale: Recogniser = (asked) => {
   const letters = context.records(CartaCreditoSchema).list({ match: { "pessoa.id": id!, origem: FOUND, obs } });
   // What comes once more is for something else.
   if (letters.some(({ situacao }) => situacao !== "CANCELADA")) return undefined;
+  // Who was sent money since has got back what he was to have, though somebody has typed that as an expense.
+  const sent = lines(context).list({
+    match: { caixaId: line.caixaId },
+    conditions: [
+      ...around([line.data!], 0, 2 * AGAIN_DAYS, "data"),
+      { fieldName: "valor", operator: "LT", value: "0" },
+    ],
+  });
+  if (sent.some((one) => ofSender(context, one, [nome], (name) => name).length)) return undefined;
   return {
     question: `${asked.money()} são o valor d${artigo} ${documentLabel(order)}, de ${nome}, ${how}${artigo} em ${onDay(at)}, e ficam como crédito do cliente.`,
     about: [order.id],
