@@ -199,9 +199,12 @@ export async function runTimedRules(context: Context, now = Date.now()): Promise
   const today = dayText(now);
   for (const { type, stage, rules } of stagesWith(context, "DAYS_IN_STAGE")) {
     for (const entry of rules) {
-      const [hours, minutes] = (entry.sendAtTime || USUAL_TIME).split(":").map(Number);
-      const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000 && isTimeFor(hours, new Date(now));
       const last = store.get(RUNS, orgId, entry.id!)?.data.day as string | undefined;
+      // Where the system is always off at the rule's time, it runs on a later morning.
+      const isMissed = last && last < dayText(now - DAY);
+      const time = entry.sendAtTime || USUAL_TIME;
+      const [hours, minutes] = (isMissed && time > USUAL_TIME ? USUAL_TIME : time).split(":").map(Number);
+      const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000 && isTimeFor(hours, new Date(now));
       const keep = (day: string) => store.put(RUNS, orgId, { id: entry.id!, data: { day } });
       // A new rule first runs at its next time, and does not make up for earlier days.
       if (!last) keep(isDue ? today : dayText(now - DAY));

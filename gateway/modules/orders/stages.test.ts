@@ -184,34 +184,49 @@ it("the first stage tells of a document with its first item, and nobody hears of
   await save("pipeline-pedidos", { etapas: etapas.map((stage) => ({ ...stage, regras: [] })) }, ["etapas"]);
 });
 
-it("after some days a rule acts at its time, once for each document, and never for the time before it was made", async () => {
-  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-os");
-  const regras = [
-    {
-      trigger: "DAYS_IN_STAGE",
-      days: 2,
-      sendAtTime: "10:00",
-      actions: [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }],
-    },
-  ];
-  const servicos = [{ servicoNome: "Revisão", valorUnitario: 50, quantidade: 1 }];
-  const id = await order({ tipo: "os", produtos: [], servicos });
-  await save("pipeline-os", { etapas: etapas.map((stage, index) => (index ? stage : { ...stage, regras })) }, [
-    "etapas",
-  ]);
-  const at = (day: number, hour: number) => new Date(new Date().setHours(hour, 0, 0, 0)).getTime() + day * DAY;
-  for (const [day, hour, sent] of [
-    [0, 11, 0],
-    [1, 11, 0],
-    [2, 9, 0],
-    [2, 10, 1],
-    [2, 11, 1],
-    [3, 11, 1],
-  ]) {
-    await automation.runTimedRules(ana, at(day, hour));
-    expect(messagesOf(id), `day ${day}, ${hour} h`).toBe(sent);
-  }
-});
+it.each([
+  [
+    "at its time",
+    "10:00",
+    [
+      [0, 11, 0],
+      [1, 11, 0],
+      [2, 9, 0],
+      [2, 10, 1],
+      [2, 11, 1],
+      [3, 11, 1],
+    ],
+  ],
+  // The shop closes at six.
+  [
+    "on a later morning, if the system is always off by then",
+    "19:00",
+    [0, 0, 0, 1, 1, 1].map((sent, day) => [day, 11, sent]),
+  ],
+] as const)(
+  "after some days a rule acts %s, once for each document, and never for the time before it was made",
+  async (_, sendAtTime, expected) => {
+    const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-os");
+    const regras = [
+      {
+        trigger: "DAYS_IN_STAGE",
+        days: 2,
+        sendAtTime,
+        actions: [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }],
+      },
+    ];
+    const servicos = [{ servicoNome: "Revisão", valorUnitario: 50, quantidade: 1 }];
+    const id = await order({ tipo: "os", produtos: [], servicos });
+    await save("pipeline-os", { etapas: etapas.map((stage, index) => (index ? stage : { ...stage, regras })) }, [
+      "etapas",
+    ]);
+    const at = (day: number, hour: number) => new Date(new Date().setHours(hour, 0, 0, 0)).getTime() + day * DAY;
+    for (const [day, hour, sent] of expected as readonly (readonly [number, number, number])[]) {
+      await automation.runTimedRules(ana, at(day, hour));
+      expect(messagesOf(id), `day ${day}, ${hour} h`).toBe(sent);
+    }
+  },
+);
 
 it("a document that may not be passed on says why, and the next ones are looked after", async () => {
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
