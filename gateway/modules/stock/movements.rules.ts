@@ -33,7 +33,7 @@ import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
-import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
+import { lowerPayable, makeTitles, raisePayable, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
 import { tellUnproven } from "../titles/shared/unproven.ts";
 import {
   amountsOf,
@@ -601,6 +601,9 @@ const costsIn = (entry: StockMovementJson, items: readonly ItemJson[]) =>
       valorUnitario,
   }));
 
+/** How a bill that was paid in part says that the note has brought the rest. */
+const restOf = (noteId = ""): string => `nota-${noteId}-`;
+
 followDeliveries({
   turn: "entries",
   entering(context, note, lines, isSame) {
@@ -625,9 +628,17 @@ followDeliveries({
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const bills = titlesOf(context, ORIGIN, entry.id!);
       const isPaid = isOwedByNote && bills.some(({ totalPago, faturaId }) => totalPago || faturaId);
-      // Warn if both the entry and the note would create payables.
-      if (isOwedByNote && !isPaid)
-        takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
+      const reason = `A nota ${note.numero} traz as contas`;
+      // Both would be paid otherwise. What was paid already comes off the note's own when somebody pays them.
+      if (isOwedByNote && !isPaid) takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, reason);
+      else if (isOwedByNote) {
+        let brought = addCents(note.duplicatas!.map(({ valor }) => toCents(valor)));
+        for (const { id = "", valorAberto, faturaId } of bills) {
+          const amount = faturaId ? 0 : Math.min(brought, toCents(valorAberto));
+          if (amount > 0) lowerPayable(context, id, { id: restOf(note.id) + newId(), amount, reason });
+          brought -= amount;
+        }
+      }
       const produtos = entry.produtos!.map((item) => {
         const notas = shares.get(item)?.map(({ own }) => own);
         return notas ? { ...item, notas: [...notedOf(entry, item), ...notas] } : item;
@@ -656,6 +667,9 @@ followDeliveries({
       const changed = produtos.filter((_, index) => notedOf(entry, entry.produtos![index]!).some(isOfNote));
       recostStock(context, costsIn(entry, changed));
       const [notaId = ""] = notesOf({ ...entry, notaId: "", produtos });
+      for (const { id: billId = "", pagamentos = [] } of titlesOf(context, ORIGIN, entry.id!))
+        for (const { id: lowered = "" } of pagamentos)
+          if (lowered.startsWith(restOf(id))) raisePayable(context, billId, lowered, "Aceite desfeito");
       const next = { ...entry, produtos, notaId };
       movements(context).update(entry.id!, notaId ? next : withPayables(context, next), { version: false });
     }

@@ -5,6 +5,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
@@ -278,6 +279,44 @@ it("goods that were entered by hand come in no second time with their note, nor 
   expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("Desfaça antes o aceite");
   await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
   expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
+});
+
+it("what a driver took along in cash comes off the bill that his firm's note brings, and the rest is owed once", async () => {
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Cooperativa Vale" }).id, nome: "Cooperativa Vale" };
+  const parcelas = makeInstalments({ total: 500, count: 1, first: today() });
+  const { id = "" } = await ask("", { stockMovement: { type: 0, pessoa, parcelas } });
+  await ask("/add-produto", {
+    movementId: id,
+    item: { id: "1", produtoId: "cafe", quantidade: 25, valorUnitario: 20 },
+  });
+  await ask("/finaliza", { movementId: id });
+  const typed = payables(id)[0]!.id!;
+  bookPayment(ana, typed, { id: "cash", situacao: "EFETIVADO", valor: 200, tipoPagamento: "DINHEIRO" });
+  const item = { id: "1", produtoId: "cafe", produtoNomeNfe: "CAFE", quantidade: 25, valorUnitario: 20, total: 500 };
+  const note = ana.records(NfeSchema).create({
+    ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero: 74, pessoa, produtos: [item], total: 500 },
+    duplicatas: [{ id: "1", valor: 500, vencimento: startOf(today()) }],
+  });
+  const accept = () =>
+    shop.call(ana, "POST", "/nfe-entrada/aceitar", {
+      ...{ id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" },
+    });
+  const owed = () =>
+    [id, note.id!].map((one) => payables(one).reduce((sum, { valorAberto = 0 }) => sum + valorAberto, 0));
+  await accept();
+  expect(owed()).toEqual([0, 500]);
+  await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
+  expect(owed()).toEqual([300, 0]);
+  await accept();
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" });
+  const pay = (more = {}) =>
+    outcome(
+      shop.call(ana, "POST", "/contas/add-pagamento", {
+        ...{ id: payables(note.id!)[0]!.id, tipo: "pag", pagamento: { formaPagamentoId, valor: 500 }, ...more },
+      }),
+    );
+  expect(await pay()).toMatch(/já recebeu R\$\s200,00 .* agora R\$\s300,00/);
+  expect([await pay({ withdrawnBefore: true }), owed()]).toEqual(["done", [0, 0]]);
 });
 
 it("goods that were entered as a wrong product, and put right since, come in no second time with their note", async () => {

@@ -2,6 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { MONTHS } from "../../../../src/core/format/calendar.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -376,6 +377,34 @@ export function paidWithHolidays(context: Context, title: ContasJson): Advance[]
       ...{ id, pessoaId, amount: toCents(valor), at: ultimoPagamentoEm },
       what: `${descricao}, com o salário de ${MONTHS[Number(month.slice(5)) - 1]!.toLowerCase()}`,
     }));
+}
+
+/**
+ * What a supplier got for goods that were entered by hand before his note came with bills of its own: the driver takes a part along in cash, and
+ * the note asks for all of it. Who has asked for so much less already knows it.
+ */
+export function paidOnArrival(context: Context, { origem, origemId = "" }: ContasJson): Advance[] {
+  if (origem !== "NFE_ENTRADA" || !origemId) return [];
+  const entries = context.records(StockMovementSchema).list({ match: { notaId: origemId }, limit: 0 });
+  if (!entries.length) return [];
+  const billsOf = (from: ContasJson["origem"], ids: string[]) =>
+    titles(context).list({ match: { tipo: "pag", origem: from, origemId: ids }, limit: 0 });
+  const worth = (bills: readonly ContasJson[]) => addCents(bills.map(({ valor }) => toCents(valor)));
+  const entryIds = entries.map(({ id = "" }) => id);
+  const typed = billsOf("ENTRADA", entryIds);
+  const own = billsOf(origem, [origemId]);
+  const paid = typed.filter(({ totalPago }) => totalPago);
+  if (worth(own) + addCents(paid.map(({ totalPago }) => toCents(totalPago))) <= worth(typed)) return [];
+  return paid.flatMap(({ id = "", pessoaId, totalPago, ultimoPagamentoEm = "", descricao = "" }) => {
+    const off = titles(context)
+      .list({
+        match: { pessoaId },
+        conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
+      })
+      .flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isOff(one) && one.id!.endsWith(takenOff(id))));
+    const amount = toCents(totalPago) - addCents(off.map(({ valorDesconto }) => toCents(valorDesconto)));
+    return amount > 0 ? { id, pessoaId, amount, at: ultimoPagamentoEm, what: descricao } : [];
+  });
 }
 
 /** What of it was for this bill. It may stand with the wages, and the bill with the commissions. */

@@ -28,6 +28,7 @@ import {
   isForCommissions,
   isOfDelivery,
   isWage,
+  paidOnArrival,
   paidWithHolidays,
   sentForCommissions,
   sentUnexplained,
@@ -246,6 +247,7 @@ function advanceOff(
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
     ...paidWithHolidays(context, title),
+    ...paidOnArrival(context, title).filter(isBefore),
     ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
   ];
   const { total } = debtOn(title);
