@@ -213,7 +213,7 @@ export const messageEvents: MessageEvent[] = [
     group: "Agenda",
     variables: appointment,
     subject: "Seu horário em {{agenda.data}}",
-    text: "Seu horário de {{agenda.servico}} é em {{agenda.data}}, às {{agenda.hora}}. Se não puder vir, avise a gente.",
+    text: "Seu horário de {{agenda.servico}} é em {{agenda.data}}, às {{agenda.hora}}. Se não puder, avise a gente.",
   },
   {
     id: "agenda.compromisso.remarcado",
@@ -221,7 +221,7 @@ export const messageEvents: MessageEvent[] = [
     group: "Agenda",
     variables: appointment,
     subject: "Seu horário mudou para {{agenda.data}}",
-    text: "Seu horário de {{agenda.servico}} mudou: agora é em {{agenda.data}}, às {{agenda.hora}}. Se não puder vir, avise a gente.",
+    text: "Seu horário de {{agenda.servico}} mudou: agora é em {{agenda.data}}, às {{agenda.hora}}. Se não puder, avise a gente.",
   },
   {
     id: "agenda.compromisso.cancelado",

@@ -419,6 +419,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
     tellProblems(context, plan, result);
     return result;
   }
+  const unreached = new Map<number, string>();
   const letters = (group: Billable[]) => lettersOf(context, plan, due(group));
   for (const part of hasFiles(plan) ? groups.map((group) => [group]) : [groups]) {
     const files = await filesFor(context, plan, typeOf(plan) === TITLES, () => part.flatMap(letters));
@@ -434,11 +435,12 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
             ? { sent: 0, problems: ["o cliente está sem contato para os canais do plano."] }
             : sendLetters(context, plan, own, day, files),
         );
+        if (isUnreached) unreached.set(result.problems.length - 1, group[0]!.id);
       },
       (turn) => context.transaction(turn),
     );
   }
-  tellProblems(context, plan, result);
+  tellProblems(context, plan, { ...result, problems: withoutKnown(context, plan, result.problems, unreached) });
   tellUnknownBoletos(context, plan, begun);
   return result;
 }
@@ -469,6 +471,23 @@ const unsent = defineEvent({
   permission: "vendas.plano_cobranca.consulta",
 });
 const MOST_TOLD = 10;
+
+const UNREACHED = "gateway.UnreachedCustomers";
+const UNREACHED_DAYS = 60;
+/** A plan charges the same document on several days: that its customer has no address is told once. */
+function withoutKnown(
+  { store, orgId }: Context,
+  { id = "" }: BillingPlanJson,
+  problems: readonly string[],
+  unreached: ReadonlyMap<number, string>,
+): string[] {
+  const told = Object.entries((store.get(UNREACHED, orgId, id)?.data ?? {}) as Record<string, Day>);
+  const known = Object.fromEntries(told.filter(([, day]) => day > addDays(today(), -UNREACHED_DAYS)));
+  const news = problems.filter((_, place) => !known[unreached.get(place) ?? ""]);
+  const documents = [...unreached.values()].map((document) => [document, known[document] ?? today()] as const);
+  if (documents.length) store.put(UNREACHED, orgId, { id, data: { ...known, ...Object.fromEntries(documents) } });
+  return news;
+}
 
 /** Notifies the plan's owner of customers who could not be reached. */
 function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, { problems }: Billed): void {

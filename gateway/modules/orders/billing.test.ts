@@ -103,11 +103,14 @@ it("tells whom a plan charges, and charges each document once a day", async () =
       .map(({ participantIds }) => participantIds),
   ).toEqual([["contas@x.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
-  expect(await runPlan(ana, billingPlan, "2031-05-18")).toMatchObject({
-    sent: 0,
-    problems: [expect.stringMatching(/^João Lima: .*sem contato/)],
-  });
-  expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toBe("Mensalidades: 1 cobrança não saiu");
+  // Each day on which the plan charges it finds the same, and its owner reads of it once.
+  for (let time = 0; time < 2; time++)
+    expect(await runPlan(ana, billingPlan, "2031-05-18")).toMatchObject({
+      sent: 0,
+      problems: [expect.stringMatching(/^João Lima: .*sem contato/)],
+    });
+  const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title === "Mensalidades: 1 cobrança não saiu");
+  expect(told).toHaveLength(1);
 });
 
 it("goes on charging who has left for the month that had begun, and nobody whose contract is suspended", async () => {
