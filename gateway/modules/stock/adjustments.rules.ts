@@ -28,7 +28,7 @@ import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { followDeliveries } from "../nfe/shared/stock.ts";
+import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForOrders, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
@@ -36,7 +36,8 @@ import { byBatch, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { divide, namedIn, type Came } from "./shared/cameBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
-import { moveStock, type StockLine } from "./shared/moveStock.ts";
+import { keepCounted, openWith } from "./shared/countedBefore.ts";
+import { moveStock, recostEntry, type StockLine } from "./shared/moveStock.ts";
 import { countedAt, tellOpenCounts } from "./shared/openCounts.ts";
 import { cleanSerial, isAvailable, isSetApart, refuseSetApart } from "./shared/serials.ts";
 
@@ -627,9 +628,9 @@ function foundSince(
   context: Context,
   { dataHoraEmissao = "" }: NfeJson,
   lines: readonly StockLine[],
-): { came: Came[]; counts: Set<string> } {
-  const [came, counts]: [Came[], Set<string>] = [[], new Set()];
-  if (!dataHoraEmissao) return { came, counts };
+): { came: Came[]; counts: Set<string>; uncosted: MovimentoEstoqueJson[] } {
+  const [came, counts, uncosted]: [Came[], Set<string>, MovimentoEstoqueJson[]] = [[], new Set(), []];
+  if (!dataHoraEmissao) return { came, counts, uncosted };
   const nameOf = namedIn(context, lines);
   const wanted = Array.from(
     Map.groupBy(lines, (line) => nameOf(productIdOf(line))),
@@ -674,26 +675,89 @@ function foundSince(
     if ((total - taken) * 2 < asked) continue;
     for (const { countId } of found) counts.add(countId);
     came.push(...found);
+    uncosted.push(...own.filter((one) => one.tipo === "ENTRADA" && !one.custoUnitario && isStanding(one)));
     // What lacks a little was measured otherwise, or lost.
     if (total >= asked * 0.9) came.push({ productId, quantity: Math.max(0, asked - total) });
   }
-  return { came, counts };
+  return { came, counts, uncosted };
 }
 
 const nameOfCount = (adjustment?: AjusteEstoqueJson): string =>
   adjustment ? `nº ${adjustment.numero}` : "do cadastro do produto";
 
+/** Counts that went on when a note's goods, which they had found, were entered: their ids by movement. */
+const COUNTED = "gateway.CountedDelivery";
+
+/** Counts that go on, and have found goods of the note, which lay there before anybody accepted it. */
+function countedMeanwhile(
+  context: Context,
+  { dataHoraEmissao }: NfeJson,
+  moved: readonly MovimentoEstoqueJson[],
+): AjusteEstoqueJson[] {
+  return dataHoraEmissao ? openWith(context, moved, dataHoraEmissao) : [];
+}
+
+const entryOf =
+  (context: Context, estoqueId?: string) =>
+  (line: StockLine): MovimentoEstoqueJson => {
+    const produtoId = productIdOf(line);
+    const { variation } = context.records(ProdutoSchema).find(produtoId) ?? {};
+    const { quantidade, batch: { id, batchNumber } = {} } = line;
+    const match = { productId: produtoId, stockId: estoqueId, batchNumber };
+    const batchId = id || (batchNumber && context.records(BatchSchema).first({ match })?.id);
+    const lotes = batchId ? [{ id: batchId, quantidade }] : [];
+    return { tipo: "ENTRADA", estoqueId, produtoId, produtoPaiId: variation?.parentId, quantidade, lotes };
+  };
+
 followDeliveries({
   turn: "counts",
   entering(context, note, lines, isSame) {
-    const { came, counts } = isSame === false ? { came: [], counts: [] } : foundSince(context, note, lines);
-    if (!came.length) return { lines: [...lines], told: [] };
-    const numbers = new Set([...counts].map((id) => nameOfCount(adjustments(context).find(id))));
-    const names = new Intl.ListFormat("pt-BR").format(numbers);
-    const where = numbers.size > 1 ? "nos ajustes" : "no ajuste";
+    if (isSame === false) return { lines: [...lines], told: [] };
+    const { came, counts, uncosted } = foundSince(context, note, lines);
+    const { there, rest } = divide(context, lines, came);
+    const entries = rest.filter(({ quantidade }) => quantidade > 0).map(entryOf(context, stockLocation(context).id));
+    const open = countedMeanwhile(context, note, entries);
+    if (!came.length && !open.length) return { lines: rest, told: [] };
+    const done = [...new Set([...counts].map((id) => nameOfCount(adjustments(context).find(id))))];
+    const list = (names: readonly string[]) => new Intl.ListFormat("pt-BR").format(names);
+    const all = [...done, ...open.map(nameOfCount)];
+    const where = all.length > 1 ? "nos ajustes" : "no ajuste";
     if (!isSame)
-      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas ${where} de estoque ${names}?`);
-    return { lines: divide(context, lines, came).rest, told: [`Mercadorias já no estoque pelo ajuste ${names}.`] };
+      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas ${where} de estoque ${list(all)}?`);
+    // Nobody knew what they had cost when they were counted.
+    const costs = costsOf(there);
+    for (const { id = "", produtoId = "" } of uncosted) {
+      const cost = costs.get(produtoId);
+      if (cost) recostEntry(context, id, cost);
+    }
+    if (open.length) context.store.put(COUNTED, context.orgId, { id: note.id!, data: { counts: {} } });
+    return {
+      lines: rest,
+      told: [
+        ...(done.length ? [`Mercadorias já no estoque pelo ajuste ${list(done)}.`] : []),
+        ...(open.length ? [`O ajuste ${list(open.map(nameOfCount))} já contou estas mercadorias, e não as soma.`] : []),
+      ],
+    };
   },
-  left: () => {},
+  entered(context, note, moved) {
+    if (!context.store.get(COUNTED, context.orgId, note.id!)) return;
+    const counts = moved.map((movement) => {
+      const open = countedMeanwhile(context, note, [movement]).map(({ id }) => id!);
+      return [movement, open] as const;
+    });
+    for (const [movement, open] of counts) for (const id of open) keepCounted(context, id, [movement]);
+    const data = { counts: Object.fromEntries(counts.map(([{ id }, open]) => [id, open])) };
+    context.store.put(COUNTED, context.orgId, { id: note.id!, data });
+  },
+  left(context, { id = "" }, back) {
+    const known = context.store.get(COUNTED, context.orgId, id)?.data.counts as Record<string, string[]> | undefined;
+    if (!known) return;
+    context.store.remove(COUNTED, context.orgId, id);
+    for (const movement of back) {
+      const counts = (known[movement.estornoDeId!] ?? []).flatMap((one) => adjustments(context).find(one) ?? []);
+      // Of several that have ended, one keeps the goods in stock.
+      const [ended] = counts.filter(isDone);
+      for (const count of counts) if (!isDone(count) || count === ended) keepCounted(context, count.id!, [movement]);
+    }
+  },
 });

@@ -11,6 +11,7 @@ import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.j
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -796,6 +797,39 @@ it("what lay in the shop again when it was counted is not in stock twice once it
   expect(await outcome(cancel())).toContain("JA_CONTADO");
   await cancel({ countedBefore: true });
   expect(stock("estante")).toBe(10);
+});
+
+it("what a count has found before its note is accepted is in stock once, while the count goes on and after it, at the cost of the note", async () => {
+  const note = (produtoId: string) => {
+    const item = { id: "1", produtoId, produtoNomeNfe: produtoId, quantidade: 10, valorUnitario: 5, total: 50 };
+    const head = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 41, pessoa: { id: "f1", nome: "Moinho" } };
+    const dataHoraEmissao = new Date(Date.now() - 86_400_000).toISOString();
+    const { id } = ana.records(NfeSchema).create({ ...head, dataHoraEmissao, produtos: [item], total: 50 });
+    return {
+      accept: (more = {}) => {
+        const body = { id, naturezaOperacao: "Compra para revenda", ...more };
+        return outcome(shop.call(ana, "POST", "/nfe-entrada/aceitar", body));
+      },
+      undo: () => shop.call(ana, "POST", `/nfe-entrada/${id}/desfazer-aceite`, {}),
+    };
+  };
+  const now = (id: string) => [stock(id), ana.records(ProdutoSchema).get(id).custoMedio];
+  for (const id of ["quinoa", "chia"]) product(id, 0);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: { motivo: "Balanço" } });
+  for (const produtoId of ["quinoa", "chia"])
+    await ask("/produto", { ajusteId, produto: { produtoId, quantidade: 9 } });
+  const [early, late] = [note("quinoa"), note("chia")];
+  expect(await early.accept()).toContain("MESMA_ENTREGA: Estas mercadorias já foram contadas no ajuste");
+  await early.accept({ mesmaEntrega: "SIM" });
+  expect(now("quinoa")).toEqual([10, 5]);
+  await ask("/finaliza", { ajusteId });
+  expect(now("quinoa")).toEqual([9, 5]);
+  await early.undo();
+  expect(stock("quinoa")).toBe(9);
+
+  expect(await late.accept()).toContain("MESMA_ENTREGA");
+  await late.accept({ mesmaEntrega: "SIM" });
+  expect(now("chia")).toEqual([9, 5]);
 });
 
 it("two new batches that a count brings by their numbers stay two", async () => {

@@ -2,6 +2,7 @@
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
@@ -106,9 +107,14 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
 const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
   movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
-export function postLines(context: Context, note: NfeJson, lines: readonly StockLine[], createdAt?: string): void {
+export function postLines(
+  context: Context,
+  note: NfeJson,
+  lines: readonly StockLine[],
+  createdAt?: string,
+): MovimentoEstoqueJson[] {
   const document = { ...documentOf(note), createdAt };
-  move(
+  return move(
     context,
     document,
     lines.flatMap((line) => inParts(context, document, line)),
@@ -196,8 +202,10 @@ interface DeliveryFollower {
     lines: readonly StockLine[],
     isSame?: boolean,
   ) => { lines: StockLine[]; told: string[] };
+  /** What of them has entered stock then. */
+  entered?: (context: Context, note: NfeJson, moved: readonly MovimentoEstoqueJson[]) => void;
   /** The note's goods were taken back out of stock. */
-  left: (context: Context, note: NfeJson) => void;
+  left: (context: Context, note: NfeJson, back: readonly MovimentoEstoqueJson[]) => void;
 }
 const followers: DeliveryFollower[] = [];
 export function followDeliveries(follower: DeliveryFollower): void {
@@ -229,9 +237,9 @@ function notCameBefore(context: Context, note: NfeJson, lines: StockLine[]): Sto
 
 /** Reverses the stock movements of the note itself. */
 export function returnStock(context: Context, note: NfeJson): void {
-  reverseStock(context, documentOf(note));
+  const back = reverseStock(context, documentOf(note));
   if (noteKind(note.tipo).isIncoming || note.tipoOperacao === "e")
-    for (const { left } of followers) left(context, note);
+    for (const { left } of followers) left(context, note, back);
 }
 
 /** The moment of an acceptance that was entered for an earlier day: goods and debts count from then on. */
@@ -275,6 +283,7 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     told.push(...rest.told);
   }
   forgetUndone(context, documentOf(note));
-  postLines(context, note, entering, enteredBefore(note));
+  const moved = postLines(context, note, entering, enteredBefore(note));
+  for (const { entered } of followers) entered?.(context, note, moved);
   return [...told, ...unnumbered(context, entering)];
 }

@@ -59,6 +59,19 @@ const hasFound = (context: Context, count: AjusteEstoqueJson, movement: Moviment
     return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
   });
 
+/** Counts that go on, and have found these goods since a moment at which nobody had entered them. */
+export const openWith = (
+  context: Context,
+  movements: readonly MovimentoEstoqueJson[],
+  since: string,
+): AjusteEstoqueJson[] =>
+  context
+    .records(AjusteEstoqueSchema)
+    .list({ match: { situacao: "SITUACAO_PENDENTE" } })
+    .filter((count) =>
+      movements.some((movement) => movement.estoqueId === count.estoqueId && hasFound(context, count, movement, since)),
+    );
+
 /**
  * The count that has found these movements already, which only the user can tell: without an answer he is asked. `found` ends the question, such
  * as "já contou estes 2 un de Cadeira?". Goods that were elsewhere `awayUntil` then were counted later, or not at all.

@@ -481,7 +481,8 @@ export function recostStock(
   });
 }
 
-function recostEntry(context: Context, id: string, custoUnitario: number, valorUnitario?: number): void {
+/** As `recostStock`, for one movement by its id. */
+export function recostEntry(context: Context, id: string, custoUnitario: number, valorUnitario?: number): void {
   const movements = context.records(MovimentoEstoqueSchema);
   // The correction of an earlier one has changed it.
   const open = movements.get(id);
