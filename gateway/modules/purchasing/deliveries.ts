@@ -49,9 +49,10 @@ import {
   whenExpected,
   type Came,
 } from "../stock/shared/cameBefore.ts";
+import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
-import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { moveStock, recostStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { needsConsent } from "./orderApproval.ts";
 import { changePurchaseOrder, orderLabel, purchaseOrders } from "./shared/orders.ts";
 
@@ -220,8 +221,8 @@ const linesOf = (
 const inPartsOf = (context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): StockLine[] =>
   lines.flatMap((line) => inParts(context, documentOf(order), line));
 
-function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): void {
-  moveStock(context, documentOf(order), inPartsOf(context, order, lines));
+function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): ReturnType<typeof moveStock> {
+  return moveStock(context, documentOf(order), inPartsOf(context, order, lines));
 }
 
 /** Corrects what the goods of these receipts have cost, by the notes that they name now. */
@@ -267,6 +268,7 @@ export function receiveGoods(
   context: Context,
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
+  countedBefore?: boolean,
 ): { receipt: ReceiptJson; note?: NfeJson; told: string[]; rest: Amounts } {
   const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(receivedAs(order, line)));
   if (gone)
@@ -303,13 +305,16 @@ export function receiveGoods(
   });
   const received = { ...receipt, items };
   const costs = costsOf(lines);
-  stock(
+  const moved = stock(
     context,
     order,
     linesOf(order, received, (line) => costs.get(receivedAs(order, line))),
   );
+  // What came in the morning is registered in the evening, when somebody has counted it.
+  const countId = foundEarlier(context, moved, "já contou estas mercadorias?", countedBefore);
+  if (countId) keepCounted(context, countId, moved);
   remember(context, order, [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))]);
-  return { receipt: received, note, told, rest: brought };
+  return { receipt: { ...received, countId }, note, told, rest: brought };
 }
 
 /** The order without one of its receipts. Nothing else changes for one that nobody has counted, but its note has brought. */
@@ -345,12 +350,9 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
   if (note) throw invalid(`A nota ${note.numero} foi aceita com estas mercadorias. Desfaça antes o aceite dela.`);
   const document = documentOf(order);
   const lines = linesOf(order, receipt).flatMap((line) => inParts(context, document, line));
-  returnEntered(
-    context,
-    document,
-    "O recebimento não pode ser desfeito",
-    lines.map(({ lineId }) => lineId),
-  );
+  const ids = lines.map(({ lineId }) => lineId);
+  if (receipt.countId) keepCounted(context, receipt.countId, reverseStock(context, document, ids));
+  else returnEntered(context, document, "O recebimento não pode ser desfeito", ids);
   return withoutRest(order, receipt);
 }
 

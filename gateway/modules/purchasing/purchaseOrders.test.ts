@@ -15,6 +15,7 @@ import type {
   ReceiptJson,
   RegisterReceiptResponseJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -114,6 +115,22 @@ it("what was ordered is known in the supplier's own words by its quantity and pr
   expect(linked(sent(120), sent(60))).toEqual([jar, ""]);
   expect(linked(sent(120, 11))).toEqual([""]);
   expect(linked(sent(120), sent(120))).toEqual(["", ""]);
+});
+
+it("what somebody has counted before its receipt is registered is in stock once, also after that is undone", async () => {
+  await step("issue");
+  const count = (path: string, body: object) =>
+    ask<{ ajusteEstoque: AjusteEstoqueJson }>("POST", `/ajuste-estoque${path}`, body);
+  const { id: ajusteId } = (await count("", { ajusteEstoque: {} })).ajusteEstoque;
+  await count("/produto", { ajusteId, produto: { produtoId: jar, quantidade: 69 } });
+  await count("/finaliza", { ajusteId });
+  expect(await outcome(receive(70, { invoiceNumber: "883" }))).toContain("JA_CONTADO");
+  await receive(70, { invoiceNumber: "883" }, { countedBefore: true });
+  expect(stock().quantidadeEstoqueTotal).toBe(69);
+  await step("undo-receipt", { receiptId: order.receipts![0]!.id });
+  expect(stock().quantidadeEstoqueTotal).toBe(69);
+  await receive(70, { invoiceNumber: "883" }, { countedBefore: false });
+  expect(stock().quantidadeEstoqueTotal).toBe(139);
 });
 
 it("goods that were received or noted as a wrong product, and put right since, enter once as the right one", async () => {

@@ -226,7 +226,7 @@ function demandAwaited(order: PurchaseOrderJson): void {
 
 rule(
   PurchaseOrderService.method.registerReceipt,
-  ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) =>
+  ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts, countedBefore }, context) =>
     context.transaction(() => {
       const avisos: string[] = [];
       let assignRest: (() => void) | undefined;
@@ -266,7 +266,7 @@ rule(
           userId: user?.id,
           userName: user?.name ?? "Sistema",
         };
-        const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered);
+        const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered, countedBefore);
         avisos.push(...told);
         // Bills come with the supplier's note: where there is none, nobody would be reminded to pay him.
         if (!invoice.invoiceKey && !noteNumber(invoice.invoiceNumber))

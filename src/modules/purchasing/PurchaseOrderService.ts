@@ -46,6 +46,8 @@ interface ReceiptOptions {
   acceptExcess?: boolean;
   /** How many receipts the user has seen. */
   knownReceipts?: number;
+  /** Whether a stock count has found these goods already. */
+  countedBefore?: boolean;
 }
 
 class PurchaseOrderItemService extends ItemListService<PurchaseOrderItemJson & AnyRecord> {
