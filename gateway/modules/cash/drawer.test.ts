@@ -1022,6 +1022,13 @@ const whenTyped: Record<string, (shop: Shop, type: (amount?: number) => Promise<
     await accept(await count("ana", 500), "stays");
     await type();
   },
+  "after a closing that left Pix to the bank": async ({ people: { ana }, sell, count, accept }, type) => {
+    sell("ana", 200);
+    sell("ana", 900, "PIX");
+    await accept(await count("ana", 500), "stays");
+    await type();
+    expect(ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "PIX" } })).toBe(900);
+  },
   "after the till was opened with it": async ({ open, sell, count, accept }, type) => {
     await open("ana", 300);
     await type();

@@ -2,7 +2,7 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { differencesInMoney, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
+import { differencesInMoney, isLeftToBank, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
@@ -141,6 +141,9 @@ export function explain(
   const left =
     change - Math.sign(change) * takeBack(context, closing, movement, typeOfModality(modalidade), booked, at);
   const missing = missingCash(without(before, [movement])) - missingCash(before);
+  // What the drawer had been opened with was taken for Pix that nobody has counted.
+  const uncounted = movement.source === "ABERTURA" && change > 0 && closing.apuracoes?.find(isLeftToBank)?.modalidade;
+  if (uncounted) takeBack(context, closing, movement, typeOfModality(uncounted), -change, at);
   // The drawer holds what was counted: what another mistake had hidden is found or missing now.
   if (modalidade === "DINHEIRO") correctAgain(context, closing, movement, "DINHEIRO", -left);
   if (!toCents(closing.faltaLancada)) correctAgain(context, closing, movement, UNBOOKED, missing);

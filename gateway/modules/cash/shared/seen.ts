@@ -4,8 +4,8 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isInMoney } from "../../../../src/modules/cash/shared/counting.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { isInMoney, isLeftToBank } from "../../../../src/modules/cash/shared/counting.ts";
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
@@ -100,20 +100,22 @@ export function seenAsCorrected(context: Context, posting: Posting): Seen | unde
 
 /**
  * What a count has found, as far as it tells something about cash. Most people count the drawer alone: Pix, cards and slips that are missing as
- * well explain no missing cash, and only missing Pix may be what was too much of it.
+ * well explain no missing cash, and Pix that nobody has counted is not what the drawer had been opened with.
  */
-const aboutCash = (closing: FechamentoCaixaJson, amount: Cents): Difference =>
-  new Map(
+function aboutCash(closing: FechamentoCaixaJson, { amount, source }: Posting): Difference {
+  const uncounted = source === "ABERTURA" && closing.apuracoes?.find(isLeftToBank)?.modalidade;
+  return new Map(
     [...openDifference(closing)].filter(
-      ([kind, found]) => kind === "DINHEIRO" || (amount < 0 ? found > 0 : isInMoney(kind, found)),
+      ([kind, found]) => kind === "DINHEIRO" || (amount < 0 ? found > 0 : kind !== uncounted && isInMoney(kind, found)),
     ),
   );
+}
 
 /** The count that a payment in cash explains best, if it does. */
 function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): FechamentoCaixaJson | undefined {
   const paid = [paidOf(posting)];
   const fits = counts.map((closing) => {
-    const found = aboutCash(closing, posting.amount);
+    const found = aboutCash(closing, posting);
     // Cash that was only typed as another kind is explained already: with a payment of just as much, the count fits worse.
     return { closing, share: explainedShare(found, paid), better: 1 - misfit(without(found, paid)) / misfit(found) };
   });
