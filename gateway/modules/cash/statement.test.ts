@@ -477,6 +477,17 @@ it("money for what was put on credit lately pays its title, and is not there alr
   expect(titles(ana).first({ match: { pessoaNome: nome } })!.situacao).toBe("QUITADO");
 });
 
+it("proposes the instalment that a customer owes longest, and not that of the day, unless nobody has asked for it in months", async () => {
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Benjamim Duarte" });
+  const instalments = [120, 32, 2].map((days) => {
+    const vencimento = startOf(ago(days));
+    const line = { key: "1", pessoaId, pessoaNome: "Benjamim Duarte", descricao: "Carnê", valor: 131.57, vencimento };
+    return makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: `carne${days}` }, [line])[0]!.id;
+  });
+  await send(ofx([[0, "131.57", "PIX RECEBIDO BENJAMIM DUARTE", "late"]]));
+  expect((await suggest()).find(({ valor }) => valor === 131.57)!.contaId).toBe(instalments[1]);
+});
+
 it("tells that other titles have the amount of a line as well", async () => {
   const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
   makeTitles(

@@ -5,7 +5,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard, passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
@@ -20,7 +20,7 @@ import { EXPLAINED } from "../shared/explained.ts";
 import { closings } from "../shared/drawer.ts";
 import { isStanding } from "../shared/movements.ts";
 import { wasOtherMoney } from "../shared/shownByBank.ts";
-import { linesOf, withoutLines } from "../shared/statementLines.ts";
+import { isBoleto, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { amountsOf } from "./people.ts";
 import type { Counterpart } from "./singles.ts";
 import { dayNumber, NEAR } from "./reach.ts";
@@ -125,25 +125,36 @@ export const proposalOf = (title: ContasJson): SugestaoJson => ({
   data: title.vencimento,
 });
 
-/** Who is late pays what was due first, and not the next instalment of the same amount. `taken` is proposed already. */
+/** So many days back a customer is still asked for what he owes: beside older debts, which both have forgotten, he pays that of the month. */
+const STILL_ASKED = 70;
+
+/** Who is late pays what was due first, and not a later instalment of the same amount. `taken` is proposed already. */
 export function dueFirst<Proposal extends SugestaoJson>(
   context: Context,
   proposal: Proposal,
-  { valor, data = "" }: ExtratoLancamentoJson,
+  { valor, data = "", descricao }: ExtratoLancamentoJson,
   taken: ReadonlySet<string> = new Set(),
 ): Proposal {
   const next = proposal.contaId ? titles(context).find(proposal.contaId) : undefined;
-  if (!next?.pessoaId || dayOf(next.vencimento!) <= dayOf(data)) return proposal;
+  if (!next?.pessoaId) return proposal;
   const { tipo, pessoaId, tipoMoeda } = next;
+  const [day, due] = [dayOf(data), dayOf(next.vencimento!)];
+  const isDue = due <= day;
+  // A boleto is for its own month.
+  if (isDue && (tipo !== "rec" || isBoleto(descricao))) return proposal;
+  const since = isDue ? addDays(day, -STILL_ASKED) : "";
   const late = titles(context)
     .list({
       match: { situacao: "PENDENTE", tipo, pessoaId, tipoMoeda },
-      conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: dayOf(data) }],
+      conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: isDue ? due : day }],
       orderBy: [{ fieldName: "vencimento" }],
     })
     .find(
-      ({ id = "", faturaId, valorAberto, divida }) =>
-        !faturaId && !taken.has(id) && [valorAberto, divida].some((owed) => toCents(owed) === Math.abs(toCents(valor))),
+      ({ id = "", faturaId, valorAberto, divida, vencimento }) =>
+        dayOf(vencimento!) >= since &&
+        !faturaId &&
+        !taken.has(id) &&
+        [valorAberto, divida].some((owed) => toCents(owed) === Math.abs(toCents(valor))),
     );
   return late ? { ...proposal, ...proposalOf(late) } : proposal;
 }
