@@ -207,6 +207,11 @@ it("the copy of a merged sale is sold by somebody as a whole", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { ids, tipo: "ped" });
   const copy = await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/clone`, {});
   expect([pedido, copy.pedido].map(({ comissaoValor }) => comissaoValor)).toEqual([3, 9]);
+  // What nobody was to earn with by itself, such as a delivery, stays so.
+  const servicos = [{ servicoNome: "Entrega", quantidade: 1, valorUnitario: 50, comissaoManual: true }];
+  const { id } = await enter("lia", [], { servicos });
+  const again = await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`, {});
+  expect(again.pedido.comissaoValor ?? 0).toBe(0);
 });
 
 it("leaves each line of joined orders with its seller", async () => {

@@ -270,8 +270,10 @@ const ofOnePurchase = [
  */
 export function byThoseHere(context: Context, order: PedidoJson): PedidoJson {
   const isGone = (id = "") => id !== "" && !(personOf(context, id) && sellsFor(context, id));
+  const isMerged = order.events?.some(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED");
   const seller = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => {
-    if (!line.vendedorId && line.comissaoManual && !line.comissaoPercentual) return { ...line, comissaoManual: false };
+    const isNobodys = isMerged && !line.vendedorId && line.comissaoManual && !line.comissaoPercentual;
+    if (isNobodys) return { ...line, comissaoManual: false };
     return isGone(line.vendedorId) ? { ...line, vendedorId: "", vendedorNome: "" } : line;
   };
   const worker = (line: PedidoServicoJson): PedidoServicoJson =>
