@@ -48,8 +48,7 @@ describe("a shop's day", () => {
     await choose("Abrir caixa");
     await till.getByLabel("Troco inicial").fill("100");
     await till.getByRole("button", { name: "ABRIR CAIXA" }).last().click();
-    await till.frameLocator("iframe").getByText("Troco de abertura").waitFor();
-    await till.keyboard.press("Escape");
+    await till.getByText("Caixa aberto.").waitFor();
     await entry.click();
     await till.keyboard.type(`2*${COFFEE}`);
     await till.keyboard.press("Enter");
