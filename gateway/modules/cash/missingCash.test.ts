@@ -75,6 +75,7 @@ it.each([
 );
 
 it("none of the change that one till gives another, whoever of the two types it first", async () => {
+  vi.useFakeTimers({ now: Date.now() - 10 * 3_600_000, toFake: ["Date"] });
   const shop = makeShop("change", true);
   const type = (who: "lia" | "rui", path: string, valor: number) =>
     call(shop.people[who], "POST", `/fechamento-caixa/${path}`, { valor, motivo: "Troco" });
@@ -84,10 +85,17 @@ it("none of the change that one till gives another, whoever of the two types it 
   await type("lia", "suprimento", 20);
   await type("rui", "sangria", 20);
   await type("rui", "sangria", 5);
-  const notes = [await shop.count("lia", 70), await shop.count("rui", 125)].flatMap(closingNotes).map(plain);
-  expect(notes).toEqual([expect.stringMatching("R\\$ 5,00 saíram da gaveta e da empresa")]);
+  // What leaves in the evening is not what a colleague had got in the morning.
+  await type("lia", "suprimento", 30);
+  vi.useRealTimers();
+  await type("rui", "sangria", 30);
+  const notes = [await shop.count("lia", 100), await shop.count("rui", 95)].flatMap(closingNotes).map(plain);
+  expect(notes).toEqual(
+    ["5,00", "30,00"].map((sum) => expect.stringMatching(`R\\$ ${sum} saíram da gaveta e da empresa`)),
+  );
   const moved = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: ["SANGRIA", "SUPRIMENTO"] } });
-  expect(moved.filter((one) => staysOutside(shop.people.ana, one)).map(({ valor }) => valor)).toEqual([-5]);
+  const outside = moved.filter((one) => staysOutside(shop.people.ana, one)).map(({ valor = 0 }) => valor);
+  expect(outside.toSorted((one, other) => one - other)).toEqual([-30, -5, 30]);
 });
 
 it("the loss of a cashier who gets as much new change the next day", async () => {

@@ -9,7 +9,6 @@ import {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isOfEarlierShift } from "../../../src/modules/cash/shared/closings.ts";
 import { isOutside } from "../../../src/modules/cash/shared/movementSources.ts";
@@ -253,13 +252,16 @@ const hour = ({ inicio = "" }: TurnoCaixaJson) =>
     .toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" })
     .replace(",", " às");
 
+/** Change is needed at once: what leaves a till in the evening is not what another one had got in the morning. */
+const FETCHED_IN = 2 * 3_600_000;
+
 /** The other side of change that one till gives another: each operator has typed his own, and nothing has left the company. */
 const otherTill = (context: Context, turno: TurnoCaixaJson, { source, amount }: { source: string; amount: Cents }) =>
   context
     .records(MovimentoCaixaSchema)
     .list({
       match: { source: source === "SANGRIA" ? "SUPRIMENTO" : "SANGRIA", valor: fromCents(-amount) },
-      conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }],
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - FETCHED_IN).toISOString() }],
       orderBy: [{ fieldName: "code" }],
     })
     .findLast(
