@@ -57,16 +57,17 @@ export const ofAgreement: Recogniser = (asked) => {
     if (!isUsual && !paysAll && isByChance(paid, all, left)) continue;
     const same = { doubt: isUsual ? USUAL : FIRST, about: paying.map(idOf) };
     const what = `${asked.money()} pagam ${countText(paying.length, "conta", "contas")} de "${methodOf(paying[0]!)!.formaPagamentoNome}"`;
-    if (left.some((one) => paying.some(({ owed, name }) => owed === one.owed && name !== one.name)))
+    if (left.some((one) => paying.some(({ owed, name }) => owed === one.owed && name !== one.name))) {
+      const way =
+        "Várias pessoas devem o mesmo valor. Em Contas a receber, dê baixa nas contas que vieram neste pagamento, e depois concilie a linha com elas.";
       return {
-        question: `${what}, das ${all.length} em aberto.`,
+        question: `${what}, das ${all.length} em aberto. ${way}`,
         ...same,
         agree() {
-          throw invalid(
-            "Várias pessoas devem o mesmo valor. Em Contas a receber, dê baixa nas contas que vieram neste pagamento, e depois concilie a linha com elas.",
-          );
+          throw invalid(way);
         },
       };
+    }
     const rest = left.map(({ name, owed }) => `${name} (${asked.money(owed)})`);
     return {
       question: `${what}: ${listed(namesIn(paying))}.${rest.length ? ` Continua em aberto: ${listed(rest)}.` : ""}`,
