@@ -176,6 +176,14 @@ export const takenOff = (id: string): string => `${OFF}${id}`;
 /** Whether it is such a payment. A bank's line that has paid the rest stands before it. */
 const isOff = (payment: PagamentoJson): boolean => isBooked(payment) && Boolean(payment.id?.includes(OFF));
 
+/** How much of an advance these payments have taken off. */
+const offOf = (id: string, payments: readonly PagamentoJson[]): Cents =>
+  addCents(
+    payments
+      .filter((payment) => isOff(payment) && payment.id!.endsWith(takenOff(id)))
+      .map(({ valorDesconto }) => toCents(valorDesconto)),
+  );
+
 /** Some enter a wage without its advance of each month: the last one of as much was paid whole, though as much had been given before it. */
 function isWithout(context: Context, title: ContasJson, { at, amount }: Advance): boolean {
   const { tipo, pessoaId, planoContaId, valor } = title;
@@ -201,7 +209,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     match: { tipo: "pag", situacao: ["PENDENTE", "QUITADO"], pessoaId: title.pessoaId ?? "" },
     conditions: [{ fieldName: "ultimoPagamentoEm", operator: "GTE", value: since }],
   });
-  const off = paid.flatMap(({ pagamentos = [] }) => pagamentos.filter(isOff));
+  const payments = paid.flatMap(({ pagamentos = [] }) => pagamentos);
   const whole = paid.filter(
     (one) =>
       one.id !== title.id &&
@@ -222,12 +230,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
     );
   return given
     .filter((one) => !isReckoned(one) && !isWithout(context, title, one))
-    .map((one) => {
-      const known = off
-        .filter(({ id }) => id!.endsWith(takenOff(one.id)))
-        .map(({ valorDesconto }) => toCents(valorDesconto));
-      return { ...one, amount: one.amount - addCents(known) };
-    })
+    .map((one) => ({ ...one, amount: one.amount - offOf(one.id, payments) }))
     .filter(({ amount }) => amount > 0);
 }
 
@@ -396,13 +399,16 @@ export function paidOnArrival(context: Context, { origem, origemId = "" }: Conta
   const paid = typed.filter(({ totalPago }) => totalPago);
   if (worth(own) + addCents(paid.map(({ totalPago }) => toCents(totalPago))) <= worth(typed)) return [];
   return paid.flatMap(({ id = "", pessoaId, totalPago, ultimoPagamentoEm = "", descricao = "" }) => {
-    const off = titles(context)
-      .list({
-        match: { pessoaId },
-        conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
-      })
-      .flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isOff(one) && one.id!.endsWith(takenOff(id))));
-    const amount = toCents(totalPago) - addCents(off.map(({ valorDesconto }) => toCents(valorDesconto)));
+    const less = titles(context).list({
+      match: { pessoaId },
+      conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
+    });
+    const amount =
+      toCents(totalPago) -
+      offOf(
+        id,
+        less.flatMap(({ pagamentos = [] }) => pagamentos),
+      );
     return amount > 0 ? { id, pessoaId, amount, at: ultimoPagamentoEm, what: descricao } : [];
   });
 }
