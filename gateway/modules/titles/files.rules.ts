@@ -234,6 +234,20 @@ const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, 
     })
     .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 
+/**
+ * The title from an earlier file that somebody has cancelled here since, such as a debt that was let off: the other program still lists it. Whoever
+ * has cancelled all of that file brings it anew.
+ */
+const cancelledHere = (
+  context: Context,
+  { tipo, pessoaId, numDocumento = "", parcela, vencimento, valor }: ContasJson,
+): ContasJson | undefined =>
+  titles(context)
+    .list({ match: { tipo, pessoaId, situacao: "CANCELADO" }, conditions: [broughtDebt] })
+    .filter((other) => (other.numDocumento ?? "") === numDocumento && (other.parcela ?? "") === (parcela ?? ""))
+    .filter((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && toCents(other.valor) === toCents(valor))
+    .find(({ importadaEm }) => titles(context).exists({ match: { importadaEm, situacao: ["PENDENTE", "QUITADO"] } }));
+
 /** Debts that repeat themselves are due at least so many days apart. */
 const WEEK = 7;
 
@@ -420,6 +434,12 @@ rule(ContasService.method.import, async (request, context) => {
     }
     const known = same ?? moved ?? corrected;
     if (known) return bringUpToDate(context, known, title, { ...record, divida });
+    const cancelled = cancelledHere(context, title);
+    if (cancelled)
+      return missing(
+        "Contas canceladas aqui",
+        `${titleLabel(cancelled)} foi cancelada aqui: se ela ainda é devida, exclua a cancelada e importe de novo`,
+      );
     const contract = kind === "rec" ? billedByContract(context, title) : undefined;
     if (contract)
       return missing("Cobradas por contrato", `o ${documentLabel(contract)} já cobra este valor neste vencimento`);

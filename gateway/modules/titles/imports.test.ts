@@ -254,3 +254,21 @@ it("the next list of equal instalments leaves open what is due before it begins"
   const owed = titles(ana).list({ match: { pessoaNome: "Aluna Sofia" }, orderBy: [{ fieldName: "vencimento" }] });
   expect(owed.map(({ vencimento }) => dayOf(vencimento!))).toEqual(["2027-04-10", "2027-05-10", "2027-06-10"]);
 });
+
+it("a debt that was let off here doesn't come back with the next file, unless all of the first one was cancelled", async () => {
+  const bringList = (...rows: string[]) =>
+    bring([], { fileContent: ["Cliente;Documento;Vencimento;Valor", ...rows].join("\n"), tipo: "rec" });
+  const [ivo, ada] = ["Ivo;77;10/04/2027;90,00", "Ada;;10/04/2027;30,00"];
+  const cancel = async (pessoaNome: string) => {
+    const { id } = titles(ana).first({ match: { pessoaNome, situacao: "PENDENTE" } })!;
+    await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Perdoada pelo dono" });
+    return id;
+  };
+  await bringList(ivo, ada);
+  const id = await cancel("Ivo");
+  expect(await bringList(ivo, ada, "Eva;;10/04/2027;40,00")).toMatchObject({ success: 1, failed: 1 });
+  await shop.call(ana, "DELETE", `/contas/${id}`);
+  expect(await bringList(ivo, ada)).toMatchObject({ success: 1 });
+  for (const name of ["Ivo", "Ada"]) await cancel(name);
+  expect(await bringList(ivo, ada)).toMatchObject({ success: 2 });
+});
