@@ -18,7 +18,7 @@ import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
 import { hangingCharges } from "../pos/shared/charging.ts";
 import { mayBePaid } from "../pos/shared/openCharges.ts";
-import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { priceOfProduct, priceOfService, readItem, storeTables, type Price } from "./catalogue.ts";
 import { partsInStock } from "../stock/shared/kits.ts";
 import { freeOf } from "../stock/shared/sellable.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
@@ -27,6 +27,8 @@ import { isAsked } from "./visits.ts";
 export const FROM_STORE = "loja";
 const MOST_LINES = 100;
 const MOST_PIECES = 10_000;
+
+type Line = PedidoProdutoJson | PedidoServicoJson;
 
 export const gone = () => notFound("Este carrinho não existe mais.");
 
@@ -51,24 +53,28 @@ function demandUnpaid(context: Context, { id }: PedidoJson): void {
   }
 }
 
-/** Updates the lines to today's prices. Products that left the store are removed. */
+/** The line at today's price. Without one it leaves the cart, as it can't be put into it either. */
+const atPrice = <L extends Line>(line: L, { price, original }: Price): L[] => {
+  if (!toCents(price)) return [];
+  const isSame = price === line.valorUnitario && original === line.valorUnitarioOriginal;
+  return [isSame ? line : { ...line, valorUnitario: price, valorUnitarioOriginal: original }];
+};
+
+/** Updates the lines to today's prices. What is no longer sold in the store is removed. */
 function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const tables = storeTables(context);
+  const isSold = (type: "product" | "service", id = "") =>
+    readItem(context, store, type, id, { tables, isListed: true }) !== undefined;
   const produtos = (cart.produtos ?? []).flatMap((line) => {
     const product = context.records(ProdutoSchema).find(productIdOf(line));
-    if (!product || !readItem(context, store, "product", line.produtoId!, { tables, isListed: true })) return [];
-    const { price, original } = priceOfProduct(context, tables, product);
-    return price === line.valorUnitario && original === line.valorUnitarioOriginal
-      ? line
-      : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+    // A size may have been taken off alone.
+    return product && product.situacao !== "INATIVO" && isSold("product", line.produtoId)
+      ? atPrice(line, priceOfProduct(context, tables, product))
+      : [];
   });
   const servicos = (cart.servicos ?? []).flatMap((line) => {
     const service = context.records(ServicoSchema).find(line.servicoId!);
-    if (!service || !readItem(context, store, "service", line.servicoId!, { tables, isListed: true })) return [];
-    const { price, original } = priceOfService(service);
-    return price === line.valorUnitario && original === line.valorUnitarioOriginal
-      ? line
-      : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+    return service && isSold("service", line.servicoId) ? atPrice(line, priceOfService(service)) : [];
   });
   return { ...cart, produtos: numbered(produtos), servicos: numbered(servicos) };
 }
@@ -334,8 +340,6 @@ export function withItem(context: Context, store: EcommerceJson, cart: PedidoJso
   if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${line.nome}: ${short.toLowerCase()}`);
   return next;
 }
-
-type Line = PedidoProdutoJson | PedidoServicoJson;
 
 /** Whether the id is that of the line, or of its product. */
 const isLine = (line: Line, itemId: string): boolean =>

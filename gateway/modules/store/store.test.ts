@@ -945,6 +945,21 @@ it("asks today's price of a cart also where somebody else pays it", async () => 
   products.update("cachaca", before);
 });
 
+it("gives nothing away whose price was taken out of the register, and sells no size that was taken off, from an older cart", async () => {
+  const size = Object.values(apron.variations!)[0]!.id!;
+  const cart = await add(
+    apron.id!,
+    { variationProductId: size },
+    (await add("cachaca", {}, (await add("vinho")).id)).id,
+  );
+  const products = ana.records(ProdutoSchema);
+  const changes = { cachaca: { valorUnitario: 0 }, [size]: { situacao: "INATIVO" } };
+  const before = Object.keys(changes).map((id) => products.get(id));
+  for (const [id, change] of Object.entries(changes)) products.update(id, { ...products.get(id), ...change });
+  expect((await look(cart.id!)).pedido).toMatchObject({ valorTotal: 58, produtos: [{ nome: "Vinho" }] });
+  for (const product of before) products.update(product.id!, product);
+});
+
 it("stays open to the buyer who types his CPF for a coupon first, or buys a part of his cart after all", async () => {
   const cart = await add("cachaca", {}, (await add("vinho")).id);
   await pay(cart.id!, "/coupon", { code: "DEZ", cpfCnpj: rita.cpfCnpj });
