@@ -618,15 +618,17 @@ followDeliveries({
       }
       const receipts = order.receipts!.map((receipt) => {
         if (receipt.id !== arrived.id) return receipt;
-        const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
-        const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({
-          ...receipt,
-          items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })),
-        });
-        stock(context, order, linesOf(order, whole(lacking)));
-        return whole(
-          receipt.items!.map((line) => ({ ...line, noted: line.noted?.filter(({ nfeId }) => nfeId !== note.id) })),
-        );
+        // Only the note that was there before the receipt has brought goods in its place; it stands first.
+        const isTaken = ({ noted: [first] = [], stockedQuantity, quantity }: ReceiptItemJson) =>
+          stockedQuantity !== quantity && (!first || first.nfeId === note.id);
+        const items = receipt.items!.map((line) => ({
+          ...line,
+          ...(isTaken(line) && { stockedQuantity: line.quantity }),
+          noted: line.noted?.filter(({ nfeId }) => nfeId !== note.id),
+        }));
+        const taken = items.filter((_, index) => isTaken(receipt.items![index]!));
+        stock(context, order, linesOf(order, { ...receipt, items: taken }));
+        return { ...receipt, items };
       });
       purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
     }

@@ -769,6 +769,18 @@ it("goods that were received without the note's number come in no second time, t
   expect([stock().quantidadeEstoqueTotal, await undo()]).toEqual([120, "done"]);
 });
 
+it("of two notes for one delivery, each takes along only what it has brought", async () => {
+  await step("issue");
+  const [first, second] = [noteOf(50), noteOf(70, { numero: 124 })];
+  await accept(first);
+  await receive(120);
+  await ask("POST", "/nfe-entrada/aceitar", { id: second.id, naturezaOperacao: "Compra", mesmaEntrega: "SIM" });
+  for (const { id } of [second, first]) {
+    await ask("POST", `/nfe-entrada/${id}/desfazer-aceite`, {});
+    expect(stock().quantidadeEstoqueTotal).toBe(120);
+  }
+});
+
 it("of a delivery in two parts, only what came after the count enters with its note", async () => {
   const note = noteOf(120, { dataHoraEmissao: new Date(Date.now() - 3_600_000).toISOString() });
   const { ajusteEstoque } = await ask<{ ajusteEstoque: { id: string } }>("POST", "/ajuste-estoque", {
