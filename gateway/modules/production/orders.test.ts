@@ -756,6 +756,8 @@ it("refuses what cannot be made, and then moves nothing", async () => {
   shop.records(ConfigSchema).update("shop", config);
   expect([stockOf(parts.fruit), stockOf(parts.glass), stockOf(jam) ?? 0]).toEqual([100, 100, 0]);
   const kit = product({ nome: "Kit", composto: true, composicao: [{ itemId: jam.id, quantidade: 1 }] });
+  const inputs = [{ productId: kit.id, requiredQuantity: 1 }];
+  expect(await outcome(make({ productId: jam.id, plannedQuantity: 1, inputs }))).toMatch("montado na venda");
   const plain = product({ nome: "Pão" });
   const own = product({
     nome: "Massa",

@@ -19,6 +19,7 @@ import { costOf, estimate, inputsFor, madeProduct } from "./shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { stockLimits } from "../products/shared/stockLimits.ts";
 import { settled, usableStock } from "../stock/shared/batches.ts";
+import { refuseKit } from "../stock/shared/kits.ts";
 
 export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
 
@@ -116,6 +117,7 @@ export function settledInputs(
     const part = products.find(productId);
     if (!part && !known) throw invalid(`O insumo ${input.productName ?? ""} não está no cadastro.`, "inputs");
     if (productId === product.id) throw invalid(`${product.nome} não pode ser insumo dele mesmo.`, "inputs");
+    if (!known) refuseKit(part, "inputs");
     return {
       ...input,
       id,
