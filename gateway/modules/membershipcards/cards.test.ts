@@ -365,6 +365,18 @@ it.each<Example>([
   ],
 ])("a card %s", async (_what, run, expected) => expect(await run(new Holder())).toEqual(expected));
 
+it("the desk hears who has no valid card before he gets members' prices", async () => {
+  const one = new Holder();
+  const body = { partnershipId: club, personId: one.id };
+  const warning = async () =>
+    (await call<{ warning?: string }>(world.as("loja.admin"), "POST", "/convenios/acesso", body)).warning;
+  const heard = [await one.on("2026-01-20").make().then(warning)];
+  const [card] = orders(system).list({ match: { "pessoa.id": one.id } }) as [PedidoJson];
+  one.pay(card.id!);
+  heard.push(await warning(), await one.on("2027-02-10").renew(card.id!).then(warning));
+  expect(heard).toEqual(["A contratação deste convênio ainda não foi paga.", "", expect.stringContaining("ainda não")]);
+});
+
 it("commands for contracts neither pause, reprice nor pay back a card", async () => {
   const one = new Holder();
   const card = await paidP(one, "2027-03-10");

@@ -1,3 +1,4 @@
+import { PartnershipService as agreementCalls } from "#schema/partnership/partnership_calls.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { moneySum, type SummaryItem } from "@/core/crud/summary";
 import { formataDinheiro } from "@/core/format/numbers";
@@ -63,6 +64,13 @@ export class AuthorizedSalesService extends PedidoService {
 
   override getFormConfig() {
     return { ...super.getFormConfig(), tituloCancelamento: "Cancelamento de autorização" };
+  }
+
+  /** Why the agreement's prices are not for this holder, such as a card that has ended; empty if they are. */
+  async accessWarning({ partnership = {}, agendaEventId = "" }: PedidoJson): Promise<string> {
+    const { partnershipId = "", titularId: personId = "" } = partnership;
+    if (!partnershipId || !personId) return "";
+    return (await this.call(agreementCalls.access, { partnershipId, personId, agendaEventId })).warning ?? "";
   }
 
   override getApiBaseUrl(): string {
