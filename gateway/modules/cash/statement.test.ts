@@ -477,6 +477,18 @@ it("money for what was put on credit lately pays its title, and is not there alr
   expect(titles(ana).first({ match: { pessoaNome: nome } })!.situacao).toBe("QUITADO");
 });
 
+it("a customer's Pix pays what was sold on store credit, also where that moves no account", async () => {
+  const way = { nome: "Carnê", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true };
+  const formaPagamentoPadrao = { formaPagamentoId: ana.records(PaymentMethodSchema).create(way).id };
+  const line = { key: "1", descricao: "Carnê", valor: 361.17, vencimento: startOf(ago(1)), formaPagamentoPadrao };
+  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "carne" }, [line]);
+  await send(ofx([[0, "361.17", "PIX RECEBIDO ANA REIS", "carne"]]));
+  const before = balance();
+  const { lancamentoId, contaId, formaPagamentoId } = (await suggest()).find(({ valor }) => valor === 361.17)!;
+  const answer = await post("conciliar", { itens: [{ lancamentoId, contaId, formaPagamentoId }] });
+  expect([answer, balance() - before]).toMatchObject([{ conciliados: "1" }, 361_17]);
+});
+
 it("proposes the instalment that a customer owes longest, and not that of the day, unless nobody has asked for it in months", async () => {
   const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Benjamim Duarte" });
   const instalments = [120, 32, 2].map((days) => {

@@ -176,8 +176,9 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
     // The rest of the line was another title's until now.
     cancelPayment(context, contaId, booked.id!, "A linha inteira é desta conta");
   }
-  // Ignore the card method: the money has arrived, so that no acquirer owes it.
-  const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
+  // The money has arrived, whatever the title was sold with: no acquirer owes it, and store credit that moves no account brings it too.
+  const { tipoPagamento, naoMovimentaCaixa } = methodOf(context, formaPagamentoId) ?? {};
+  const isLater = naoMovimentaCaixa || (isCard(tipoPagamento) && !isCard(title.tipoPagamento));
   const { discount, open, total } = debtOn(titles(context).get(contaId), paidOn(line));
   const { payment } = bookPayment(context, contaId, {
     // Who pays early may leave his discount where it is, and who pays on a Monday what was due on Sunday adds a fine that he doesn't owe.
