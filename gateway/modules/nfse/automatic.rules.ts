@@ -18,12 +18,15 @@ import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 import { regimeFor } from "./shared/notes.ts";
+import { SAME_NOTE } from "./shared/twins.ts";
 import { missingRates } from "./taxes.ts";
 
 /** Sales whose note is due, by id, for the whole installation. */
 const DUE = "gateway.NfseDue";
 /** Months of contracts whose note waits for their payment, such as that of a boleto. */
 const UNPAID = "gateway.NfseUnpaid";
+/** Sales for whose work somebody has typed a note: whether they need another one is for people to say. */
+const NOTED = "gateway.NfseNoted";
 
 const refused = defineEvent({
   key: "fiscal.nfse.automatica",
@@ -128,7 +131,7 @@ function dueSince(context: Context, order: PedidoJson): string {
 
 function remember(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
-  if (owesNote(context, order) && !store.get(DUE, "", order.id!))
+  if (owesNote(context, order) && !store.get(DUE, "", order.id!) && !store.get(NOTED, orgId, order.id!))
     store.put(DUE, "", { id: order.id!, data: { orgId, since: dueSince(context, order) } });
 }
 
@@ -208,11 +211,12 @@ async function issueOne(context: Context, id: string, dataCompetencia?: string):
     // Its payment may have been taken back since.
     if (order && owesNote(context, order)) {
       if (creditOf(context, order).isOpen) context.store.put(UNPAID, context.orgId, { id, data: {} });
-      else await issueFromOrders(context, { ids: [id], dataCompetencia, maisUma: true });
+      else await issueFromOrders(context, { ids: [id], dataCompetencia });
     }
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     tell(context, order!, failure.message);
+    if (failure.code === SAME_NOTE) context.store.put(NOTED, context.orgId, { id, data: {} });
   }
   context.store.remove(DUE, "", id);
 }

@@ -1477,6 +1477,40 @@ describe("by themselves", () => {
     });
   });
 
+  it("a month whose note somebody has typed already gets no second one unasked, also after its draft was deleted", async () => {
+    const moment = new Date();
+    const admin = companies.as("oficina.admin");
+    const pessoa = { nome: "Mercado Lua", cpfCnpj: "19131243000197" };
+    const servicos = [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 777 }];
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        ...{ tipo: "TIPO_CONTRACT", pessoa: { ...pessoa, ...address }, servicos },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 31 } },
+      },
+    });
+    await emit(await typed([{ valorUnitario: 777, quantidade: 1 }], { tomador: { ...pessoa, endereco } }));
+    vi.setSystemTime(new Date("2026-12-31T15:00:00Z"));
+    const issue = async () => {
+      await workOfDay(companies.store);
+      await issueDue(companies.store);
+      return admin.records(NfseSchema).list({ match: { "tomador.cpfCnpj": pessoa.cpfCnpj }, limit: 0 });
+    };
+    const draft = (await issue()).find(({ situacao }) => situacao === "SITUACAO_DIGITADA");
+    expect(
+      inboxOf(admin, "oficina.admin")
+        .map(({ body }) => body)
+        .join(),
+    ).toContain("Emitir mais uma?");
+    expect(draft?.origens).toEqual([expect.stringContaining(pedido.id!)]);
+    await ask("DELETE", `/nfse/${draft!.id}`);
+    vi.setSystemTime(new Date("2027-01-09T15:00:00Z"));
+    vi.stubEnv("ORBIVA_CBS", "8,8");
+    expect(await issue()).toHaveLength(1);
+    vi.unstubAllEnvs();
+    vi.setSystemTime(moment);
+  });
+
   it("a month of which a part was given back waits as a draft for the amount that was served", async () => {
     const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
       pedido: {
@@ -1655,6 +1689,17 @@ describe("by themselves", () => {
     ]);
     vi.setSystemTime(moment);
   });
+});
+
+it("what the customer withholds on a draft follows the price of its sale", async () => {
+  const servicos = [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 1000 }];
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "os", servicos } });
+  const [{ id = "", impostos } = {}] = notesFromOrders(companies.as("oficina.admin"), { ids: [pedido.id!] });
+  const nfse = { impostos: { ...impostos, valorIr: 15 }, descontoGeral: 100 };
+  await ask("PUT", `/nfse/${id}`, { nfse, updateMask: { paths: Object.keys(nfse) } });
+  const service = { ...pedido.servicos![0], valorUnitario: 3000 };
+  await ask("PUT", `/pedidos/${pedido.id}/servicos/${service.id}`, { service });
+  expect(await read(id)).toMatchObject({ total: 2900, impostos: { valorIr: 45 } });
 });
 
 describe("files", () => {

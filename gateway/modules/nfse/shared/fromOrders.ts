@@ -1,5 +1,5 @@
 /** Creates notes of services from sales. Further calls return the same notes. */
-import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import type { ImpostosJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -155,6 +155,12 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
   };
 }
 
+/** What was withheld from services worth `before`, now that they are worth `price`. */
+function withheldFrom({ issReter, valorInss, valorIr, valorCsll }: ImpostosJson = {}, price: Cents, before: Cents) {
+  const now = (value: ImpostosJson["valorIr"]) => fromCents(proportion(toCents(value), price, before));
+  return { issReter, valorInss: now(valorInss), valorIr: now(valorIr), valorCsll: now(valorCsll) };
+}
+
 /** Who withheld taxes from a service in a contract's last month, or on a note that was cancelled, does so on the next one, by its price. */
 function withheldBefore(
   servicos: readonly ServicoItemJson[],
@@ -168,12 +174,8 @@ function withheldBefore(
       codeOf(note.servicos?.[0] ?? {}) === codeOf(servicos[0] ?? {}),
   );
   if (!toCents(last?.impostos?.valorRetido)) return {};
-  const { issReter, valorInss, valorIr, valorCsll } = last!.impostos!;
-  const price = fromCents(addCents(servicos.map(chargedFor)));
-  const now = (value?: number | "NaN" | "Infinity" | "-Infinity") =>
-    fromCents(proportion(toCents(value), price, last!.total));
   return {
-    impostos: { issReter, valorInss: now(valorInss), valorIr: now(valorIr), valorCsll: now(valorCsll) },
+    impostos: withheldFrom(last!.impostos, addCents(servicos.map(chargedFor)), toCents(last!.total)),
     pisCofins: { tipoRetencao: last!.pisCofins?.tipoRetencao },
   };
 }
@@ -485,13 +487,16 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
     });
     const typed = servicos.filter(({ vendaItemId }) => !vendaItemId);
     const tomador = isHis ? customerFrom(context, order) : note.tomador;
+    const next = follows ? [...own, ...added.filter((item) => placeOf(item) === note), ...typed] : servicos;
+    const [price, worth] = [next, servicos].map((items) => addCents(items.map(chargedFor)));
     keepNote(
       context,
       computed(context, {
         ...note,
         tomador,
         semTomador: isHis ? !tomador?.nome : note.semTomador,
-        servicos: follows ? [...own, ...added.filter((item) => placeOf(item) === note), ...typed] : servicos,
+        servicos: next,
+        ...(worth && { impostos: { ...note.impostos, ...withheldFrom(note.impostos, price!, worth) } }),
       }),
     );
   }

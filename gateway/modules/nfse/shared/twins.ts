@@ -2,20 +2,32 @@
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
+import { periodOf } from "../../../../src/modules/contracts/shared/cycles.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
+import { ordersOf } from "../../nfe/shared/noteSales.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { labelOf, mayChange, notes } from "./notes.ts";
+
+export const SAME_NOTE = "NOTA_IGUAL";
 
 /** Whoever types the same note each week isn't asked. */
 const DAYS = 6;
 /** So far back it is looked how often the customer gets such notes. */
 const USUAL_DAYS = 35;
 
-/** Whether a note soon follows another one of the same amount, and one of both was typed without a sale. */
-const isTwin = (note: NfseJson, earlier: NfseJson): boolean =>
-  !(note.origens?.length && earlier.origens?.length) &&
-  earlier.dataHoraEmissao! >= startOf(addDays(dayOf(note.dataHoraEmissao!), -DAYS));
+/** Whether two notes may be about the same work: one of both was typed without a sale. */
+const mayBeSame = (one: NfseJson, other: NfseJson): boolean => !(one.origens?.length && other.origens?.length);
+
+const isSoonAfter = (note: NfseJson, earlier: NfseJson): boolean =>
+  mayBeSame(note, earlier) && earlier.dataHoraEmissao! >= startOf(addDays(dayOf(note.dataHoraEmissao!), -DAYS));
+
+/** Since when somebody may have typed the same note: that of a contract's month since the month began. */
+const sinceWhen = (context: Context, note: NfseJson): Day => {
+  const months = ordersOf(note).flatMap((id) => periodOf(orders(context).find(id) ?? {})?.start ?? []);
+  return [addDays(today(), -DAYS), ...months].toSorted()[0]!;
+};
 
 /** Refuses a note if the customer has just got its twin, unless he gets such notes every few days, as for sessions or day rates. */
 export function demandNoTwin(context: Context, note: NfseJson): void {
@@ -29,12 +41,13 @@ export function demandNoTwin(context: Context, note: NfseJson): void {
     })
     .filter((other) => other.id !== id)
     .toSorted((one, other) => one.dataHoraEmissao!.localeCompare(other.dataHoraEmissao!));
-  const twin = known.findLast((other) => isTwin({ ...note, dataHoraEmissao: new Date().toISOString() }, other));
-  const isUsual = known.some((one, index) => index > 0 && isTwin(one, known[index - 1]!));
+  const since = startOf(sinceWhen(context, note));
+  const twin = known.findLast((other) => mayBeSame(note, other) && other.dataHoraEmissao! >= since);
+  const isUsual = known.some((one, index) => index > 0 && isSoonAfter(one, known[index - 1]!));
   if (twin && !isUsual)
     throw new Refusal(
       409,
-      "NOTA_IGUAL",
+      SAME_NOTE,
       `A ${labelOf(twin)}, de ${dayText(dayOf(twin.dataHoraEmissao!))}, já é de ${formataDinheiro(total)} para ${tomador.nome}. Emitir mais uma?`,
     );
 }
