@@ -4,6 +4,7 @@ import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.j
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import { isPortalOpen } from "../../core/access/customers.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { isCredential, makeCredential, type Credential } from "../../core/access/passwords.ts";
@@ -143,6 +144,23 @@ export function moveEmail(context: Context, account: PortalUserJson, email: stri
     });
   if (isPortalOpen(context.store, context.orgId)) context.afterwards(tell);
   return moved;
+}
+
+/**
+ * The staff give the access another address. A firm's mailbox changes with whoever reads it: who has left keeps neither password nor session, and
+ * who comes is invited.
+ */
+export function handOver(context: Context, account: PortalUserJson, email: string): PortalUserJson {
+  const [id, isOpen] = [account.id!, isPortalOpen(context.store, context.orgId)];
+  if (!isCompany(account)) return moveEmail(context, account, email);
+  return context.transaction(() => {
+    context.store.remove(CREDENTIAL, context.orgId, id);
+    const isActive = account.status === "active";
+    const changes = { sessionsFrom: new Date().toISOString(), ...(isActive && { status: "invited" }) };
+    const moved = moveEmail(context, account, email, changes);
+    if (isActive && isOpen) invite(context, moved);
+    return accounts(context).get(id);
+  });
 }
 
 export const emailOf = ({ contacts = [] }: PersonJson): string =>

@@ -403,6 +403,18 @@ describe("access", () => {
     setPassword(new Context(world.store, { orgId: "loja" }), ids.rita.account, await credentialOf(password));
   });
 
+  it("to a firm's purchases ends for who has left, and whoever reads its new mailbox is invited", async () => {
+    const [old, next, cpfCnpj] = ["nina@bar.example", "zeca@bar.example", "19131243000197"];
+    const person = staff.records(PersonSchema).create({ name: "Bar do Zeca", cpfCnpj, contacts: [{ email: old }] });
+    setPassword(staff, createAccount(staff, person, { status: "active" }).id!, await credentialOf(password));
+    const { token } = await login(old);
+    staff.records(PersonSchema).update(person.id!, { ...person, contacts: [{ email: next }] });
+    expect(() => enter(token)).toThrow("Invalid Token");
+    expect(await outcome(login(cpfCnpj))).toContain("INVALID_CREDENTIALS");
+    await call(visitor, "POST", "/portal/public/password", { token: tokenIn(next), password: "segredo-3" });
+    expect(await outcome(login(cpfCnpj, "segredo-3"))).toBe("done");
+  });
+
   it("goes on where its customer changes the password, also if no answer reaches her, and ends elsewhere", async () => {
     const { token: elsewhere } = await login("rita@x.example");
     const { token } = await login("rita@x.example");

@@ -23,9 +23,9 @@ import {
   accounts,
   createAccount,
   emailOf,
+  handOver,
   hasPassword,
   invite,
-  moveEmail,
   plainEmail,
   setPassword,
   waits,
@@ -85,10 +85,11 @@ rule(PortalUserService.method.update, ({ id = "", portalUser = {} }, context) =>
   const email = plainEmail(portalUser.email);
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   const before = accounts(context).get(id);
-  // End links that were sent to the former address.
-  return {
-    portalUser: email === before.email ? before : accounts(context).update(id, { ...before, email, linkId: newId() }),
-  };
+  if (email === before.email) return { portalUser: before };
+  // Nobody reads the former address yet: it was mistyped. Links that were sent there end.
+  if (!hasPassword(context, id))
+    return { portalUser: accounts(context).update(id, { ...before, email, linkId: newId() }) };
+  return { portalUser: handOver(context, before, email) };
 });
 
 rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => {
@@ -128,7 +129,7 @@ function followEmail(context: Context, account: PortalUserJson, person: PersonJs
     if (account.invitedAt && isOpen) invite(context, corrected);
     return;
   }
-  if (mayMove) return void moveEmail(context, account, email);
+  if (mayMove) return void handOver(context, account, email);
   if (isOpen)
     notify(context, {
       event: waits,
