@@ -13,6 +13,7 @@ import {
 } from "#schema/crm_automation/crm_automation_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { missingIn } from "../../../src/modules/crm/shared/completeRules.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { dealName, isOpenDeal } from "../../../src/modules/crm/shared/outcomes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -174,6 +175,21 @@ const marksOf = (entry: RuleJson, deal: MessageJson): [string, string] => {
   return [once, `${once}|${deal.dealData?.stageEnteredAt}`];
 };
 
+/** Whether a lost deal was taken up again, on a later day, within the rule's number of days: its customer has not been silent since. */
+function isTakenUp(
+  context: Context,
+  { id = "" }: MessageJson,
+  { type, days = 0 }: NonNullable<RuleJson["trigger"]>,
+): boolean {
+  if (type !== STUCK) return false;
+  const versions = messages(context).versions(id);
+  const last = versions.findIndex(({ data }) => !isOpenDeal(data as MessageJson));
+  const reopened = versions[last - 1];
+  const closedAt = last > 0 && (versions[last]!.data as MessageJson).resolvedAt;
+  const isLater = Boolean(reopened && closedAt && dayOf(closedAt) < dayOf(reopened.at));
+  return isLater && Date.now() - Date.parse(reopened!.at) < Number(days) * DAY;
+}
+
 /** Leaves a task for a rule; call it in the transaction that moves the deal, or finds it waiting. */
 function leaveTask(context: Context, automation: PipelineAutomationJson, entry: RuleJson, deal: MessageJson): void {
   const { store, orgId } = context;
@@ -185,7 +201,7 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
     known &&
     !known.left &&
     (!known.failed || (known.failed === contentOf(entry) && known.at >= (deal.updatedAt ?? "")));
-  if (chain.includes(entry.id!) || isOver) return;
+  if (chain.includes(entry.id!) || isOver || isTakenUp(context, deal, entry.trigger ?? {})) return;
   const task: Task = {
     automationId: automation.id!,
     ruleId: entry.id!,

@@ -312,6 +312,30 @@ it("loses no deal that has become a sale, though nobody has closed it", async ()
   expect(outcomes).toEqual(["DEAL_OUTCOME_CONCLUDED", "DEAL_OUTCOME_LOST"]);
 });
 
+it("counts the days of a lost deal anew once it is taken up again, and not after a slip", async () => {
+  const trigger = { type: "stuck_in_stage_days", days: 5 };
+  await save([{ trigger, actions: [action("create_activity", { title: "Está parada" })] }]);
+  const [back, slip] = [deal().id!, deal().id!];
+  const look = () => (
+    findWaiting(ana),
+    runTasks(ana),
+    ana
+      .records(ActivitySchema)
+      .list()
+      .map(({ dealId }) => dealId)
+  );
+  later(2);
+  for (const id of [back, slip]) closeDeal(ana, id, { outcome: "DEAL_OUTCOME_LOST" });
+  reopenDeal(ana, slip);
+  later(10);
+  reopenDeal(ana, back);
+  expect(look()).toEqual([slip]);
+  later(4);
+  expect(look()).toEqual([slip]);
+  later(1);
+  expect(look().toSorted()).toEqual([back, slip].toSorted());
+});
+
 it("asks nobody who has bought whether he is still interested, and names no amount that isn't known", async () => {
   const mail = (subject: string) => action("send_email", { subject, body: "{{deal.amount}}" });
   await save([
