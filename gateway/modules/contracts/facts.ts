@@ -13,7 +13,7 @@ import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { dueDayOf, lastingProducts, lastingServices } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, isSold, type Cycle, type Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
-import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
+import { isProduct, partsOf, risen } from "../../../src/modules/contracts/shared/rising.ts";
 
 type Lines = Cycle["lines"];
 
@@ -61,6 +61,34 @@ export const changedCycle = (cycles: readonly Cycle[], number: number, day: Day)
 /** Start of a change: a day, or a cycle. */
 export type Since = { from: Day } | { cycle: number };
 
+const unitPrice = (line?: Line): number => Number(line?.valorUnitario ?? 0);
+
+/**
+ * The last cycle whose readjustment a line's new price contains. Whoever raises a price by about as much as the readjustment that is agreed on, and
+ * still to come, has raised it for that one: it doesn't rise once more, also if something else of the line is changed later.
+ */
+function containedUntil(
+  { lines = [], rises = [] }: ContractFactsJson,
+  shown: Lines,
+  { id, line }: Lines[number],
+  typedIn: number,
+  since: Since,
+): number {
+  const place = shown.findIndex((one) => one.id === id);
+  const before = shown[place]?.line;
+  if (!before) return typedIn;
+  const isHeld = ({ from = "", cycle = 0 }: ContractLineJson) =>
+    "from" in since ? (from ? from <= since.from : cycle <= typedIn) : from || cycle <= since.cycle;
+  const held = lines.findLast((entry) => entry.id === id && isHeld(entry))?.typedIn ?? 0;
+  const [was, now] = [before, line].map(unitPrice) as [number, number];
+  if (now === was) return Math.max(typedIn, held);
+  const coming = rises.filter(({ cycle = 0 }) => cycle > typedIn);
+  const all = shown.map((one) => one.line);
+  const agreed = unitPrice(coming.reduce((own, rise) => risen(own, rise, partsOf(all, rise)[place]!), before));
+  const isThatRise = now > was && Math.abs(now - agreed) <= (agreed - was) / 2;
+  return isThatRise ? Math.max(typedIn, ...coming.map(({ cycle = 0 }) => cycle)) : typedIn;
+}
+
 /** Changes the lines from then on. Of two changes with the same start only the later one counts. */
 export function withLines(
   facts: ContractFactsJson,
@@ -83,7 +111,10 @@ export function withLines(
     ...facts,
     lines: [
       ...(facts.lines ?? []).filter((entry) => !isReplaced(entry)),
-      ...changed.map(({ id, line }) => ({ id, ...(line && asAgreed(line)), ...since, typedIn })),
+      ...changed.map(({ id, line }) => ({
+        ...{ id, ...(line && asAgreed(line)), ...since },
+        typedIn: line ? containedUntil(facts, shown, { id, line }, typedIn, since) : typedIn,
+      })),
     ],
   };
 }

@@ -511,7 +511,9 @@ function comingRise(
   const contract = contractOf(context, order, until);
   const rise = contract.facts.rises?.find(({ batchId }) => batchId === lote.id);
   if (!rise || !contract.cycles[rise.cycle ?? 0]) return undefined;
-  return { order, applied: appliedIn(contract, rise), days };
+  const applied = appliedIn(contract, rise);
+  // Somebody has raised the price himself meanwhile.
+  return applied.newTotal === applied.previousTotal ? undefined : { order, applied, days };
 }
 
 async function tell(

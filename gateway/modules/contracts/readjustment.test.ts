@@ -302,6 +302,30 @@ it("raises nobody again whose price somebody has raised himself some weeks befor
   expect((await due()).find(([value]) => value === 240)).toEqual([240, "2029-06-10"]);
 });
 
+it("raises nobody once more whose price somebody raises himself while the readjustment is agreed on", async () => {
+  at("2027-04-05");
+  const plan = await makePlan({ name: "Dez", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 20 });
+  const terms = { startDate: startOf("2026-06-10"), dueDate: startOf("2027-04-10") };
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Ugo", contacts: [{ email: "ugo@x.example" }] }).id };
+  const order = await contract(plan.id!, 300, terms, pessoa);
+  const may = await renew(order);
+  at("2027-05-12");
+  await readjustByPlan(clock);
+  const [line] = may.servicos!;
+  for (const more of [{}, { quantidade: 2 }])
+    await shop.call(ana, "PUT", `/pedidos/${may.id}/servicos/${line!.id}`, {
+      service: { ...line, valorUnitario: 330, ...more },
+    });
+  for (const day of ["2027-05-25", "2027-06-10"] as const) {
+    at(day);
+    await readjustByPlan(clock);
+    await renewContracts(clock);
+  }
+  expect(cyclesOf(ana, order).at(-1)!.valorTotal).toBe(660);
+  // Nobody is told of a price that stays.
+  expect(mailsTo(shop.store, "ugo@x.example")).toHaveLength(0);
+});
+
 it("leaves the price of a contract that was entered ahead of its new year", async () => {
   at("2027-01-20");
   const plan = await makePlan({
