@@ -6,6 +6,7 @@ import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
@@ -375,6 +376,18 @@ it("the desk hears who has no valid card before he gets members' prices", async 
   one.pay(card.id!);
   heard.push(await warning(), await one.on("2027-02-10").renew(card.id!).then(warning));
   expect(heard).toEqual(["A contratação deste convênio ainda não foi paga.", "", expect.stringContaining("ainda não")]);
+});
+
+it("whose card was paid on paper, and is entered with a discount for all of it, is a member as long as that stands", async () => {
+  const one = new Holder();
+  const card = await one.on("2027-03-10").make("P", { endTyped: true, recurrenceDueDate: startOf("2027-12-10") });
+  const isMember = () => system.records(PartnershipContactSchema).exists({ match: { personId: one.id } });
+  const seen = [isMember()];
+  for (const descontoValor of [180, 0]) {
+    await one.change(card, { descontoValor });
+    seen.push(isMember());
+  }
+  expect(seen).toEqual([false, true, false]);
 });
 
 it("commands for contracts neither pause, reprice nor pay back a card", async () => {

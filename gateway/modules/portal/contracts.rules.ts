@@ -210,16 +210,17 @@ function settleHolder(context: Context, order: PedidoJson): void {
 
 joinSales("portalAgreements", {
   changed: settleHolder,
-  /** Moves the membership if the contract gets another customer. */
+  /** Moves the membership if the contract gets another customer. What costs nothing is never paid: it counts with its discount. */
   stored: (context, order, before) => {
-    const personId = before?.pessoa?.id;
-    if (!order.contract || !personId || personId === order.pessoa?.id) return;
+    if (!order.contract || !before) return;
+    const personId = before.pessoa?.id;
+    const isMoved = Boolean(personId) && personId !== order.pessoa?.id;
     const match = { personId, contractId: firstIdOf(order) };
-    for (const former of context.records(PartnershipContactSchema).list({ match })) {
+    for (const former of isMoved ? context.records(PartnershipContactSchema).list({ match }) : []) {
       const agreement = agreements(context).find(({ partnership }) => partnership.id === former.partnershipId);
       if (agreement) endHolder(context, agreement, former);
     }
-    settleHolder(context, order);
+    if (isMoved || isPaid(order) !== isPaid(before)) settleHolder(context, order);
   },
 });
 
