@@ -29,6 +29,8 @@ export async function matchLines(town: Town): Promise<void> {
   }));
   const { erros = [] } = await town.call<ConciliarResponseJson>("Ana", "POST", "/conciliacao/conciliar", { itens });
   for (const { identificacao, motivo } of erros) town.tell(`${identificacao}: ${motivo}`);
+  // The page proposes again what is left.
+  if (itens.length && !erros.length) await matchLines(town);
 }
 
 interface Told {

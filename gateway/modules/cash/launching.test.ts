@@ -1140,6 +1140,18 @@ it("a wage pays no commission that was earned after it, also in a company's firs
   expect([await launched(bank, -1900, "SIM"), isPaid(before!), isPaid(since!)]).toEqual(["done", true, false]);
 });
 
+it("commissions are paid by their own transfer, though one more came up on the same day, by a payment in the same file", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Iago Marola" });
+  const earned = [6.47, 2, 3.65, 7.18, 2.65].map((valor) => {
+    const line = { key: "1", descricao: "Comissão", valor, vencimento: startOf(ago(1)), pessoaId, pessoaNome };
+    return makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [line])[0]!.id!;
+  });
+  await bank.says([1, -15.48, "PIX ENVIADO IAGO MAROLA"]);
+  expect(await launched(bank, -15.48)).toMatch(/15,48 faltam em conta nº/);
+  expect([await launched(bank, -15.48, "SIM"), ...earned.map(isPaid)]).toEqual(["done", false, true, true, true, true]);
+});
+
 it("a seller's commissions are found in his wage, though his bank calls him otherwise", async () => {
   const bank = makeBank();
   const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Beto Ramalhete" });

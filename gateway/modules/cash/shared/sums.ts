@@ -11,9 +11,16 @@ function firstTo<One>(amount: Cents, all: readonly One[], amountOf: (one: One) =
   return left ? undefined : all.slice(0, last + 1);
 }
 
+/** All but one of them, if these come to an amount. */
+function allButOne<One>(amount: Cents, all: readonly One[], amountOf: (one: One) => Cents): readonly One[] | undefined {
+  const left = addCents(all.map(amountOf)) - amount;
+  const other = left > 0 && all.findLast((one) => amountOf(one) === left);
+  return other ? all.filter((one) => one !== other) : undefined;
+}
+
 /**
  * The first of these that come to an amount, or else the one that does so alone, however many are before it. Those without a gap, such as all that
- * two children have bought in a month, are no chance, however many they are.
+ * two children have bought in a month, are no chance, however many they are, nor are all but one, such as a commission that came up meanwhile.
  */
 export function comingTo<One>(
   amount: Cents,
@@ -28,7 +35,7 @@ export function comingTo<One>(
     if (others) return [one, ...others];
   }
   const alone = all.find((one) => amountOf(one) === amount);
-  return alone ? [alone] : firstTo(amount, all, amountOf);
+  return alone ? [alone] : (firstTo(amount, all, amountOf) ?? allButOne(amount, all, amountOf));
 }
 
 function someTo<One>(
