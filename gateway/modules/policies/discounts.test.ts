@@ -717,6 +717,12 @@ it("gives a first purchase its discount once, while other sales and carts of the
   // What was promised holds, and is still his first purchase after a change.
   const { pedido } = await post(`/pedidos/${first.id}/produtos`, { product: { produtoId: "mel", quantidade: 1 } });
   expect(pedido.valorTotal).toBe(204.75);
+  // So it does if he takes something small away with him meanwhile.
+  const bread = await order({ pessoa: { id: "saulo" }, produtos: [{ produtoId: "casa", quantidade: 1 }] });
+  await post(`/pedidos/${bread.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
+  const more = await post(`/pedidos/${first.id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } });
+  expect(more.pedido.valorTotal).toBe(384.75);
+  ana.records(PedidoSchema).remove(bread.id!);
   for (const { id } of [first, second]) await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
   const cart = ana.records(PedidoSchema).create({
     tipo: "cart",

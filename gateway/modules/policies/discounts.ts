@@ -191,7 +191,7 @@ export type Customer = Pick<PedidoPessoaJson, "id" | "cpfCnpj">;
 
 /**
  * Whether it is the customer's first purchase; "unknown" without a record and a CPF. Unpaid sales with a discount for first purchases
- * count too; otherwise he could get it several times.
+ * count too; otherwise he could get it several times. Whoever has it keeps it, also if he pays for something else meanwhile.
  */
 export function firstPurchase(context: Context, customer: Customer = {}, orderId = ""): boolean | "unknown" {
   const known = customer.id ? context.records(PersonSchema).find(customer.id) : undefined;
@@ -201,14 +201,18 @@ export function firstPurchase(context: Context, customer: Customer = {}, orderId
     ...(cpfCnpj ? [{ "pessoa.cpfCnpj": cpfCnpj }] : []),
   ];
   if (!isKnownBy.length) return "unknown";
+  const isHis = ({ pessoa }: PedidoJson) =>
+    Boolean((known && pessoa?.id === known.id) || (cpfCnpj && onlyCpfCnpj(pessoa?.cpfCnpj) === cpfCnpj));
+  const own = orderId ? orders(context).find(orderId) : undefined;
+  // A cart gets today's discounts: several of one visitor are no promise.
+  if (own && own.tipo !== "cart" && isHis(own) && isForFirst(context, own)) return true;
   const isOther = ({ id }: PedidoJson) => id !== orderId;
   const bought = (situacao: string, limit?: number) =>
     isKnownBy.flatMap((own) => orders(context).list({ match: { ...own, tipo: ["ped", "os"], situacao }, limit }));
   if (bought("FECHADO", 2).some(isOther)) return false;
-  const carts = promisedCarts(context).filter(
-    ({ pessoa }) => (known && pessoa?.id === known.id) || (cpfCnpj && onlyCpfCnpj(pessoa?.cpfCnpj) === cpfCnpj),
+  return ![...bought("PENDENTE"), ...promisedCarts(context).filter(isHis)].some(
+    (order) => isOther(order) && isForFirst(context, order),
   );
-  return ![...bought("PENDENTE"), ...carts].some((order) => isOther(order) && isForFirst(context, order));
 }
 
 /** The rules for this customer. His purchases are only queried if a rule depends on them. */
