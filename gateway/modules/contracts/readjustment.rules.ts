@@ -24,6 +24,7 @@ import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { effectiveReadjustment, isLeftOut } from "../../../src/modules/contracts/shared/readjustment.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
+import { messagePhone } from "../../../src/modules/people/shared/billedAddress.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -541,7 +542,7 @@ async function tell(
     const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : automaticWhatsApp(context, plan.whatsappIntegrationId);
     const to = isMail
       ? addressNow(context, pessoa?.id, "email", pessoa?.email) || contacts.find(({ email }) => email)?.email
-      : addressNow(context, pessoa?.id, "phone", pessoa?.telefone) || contacts.find(({ phone }) => phone)?.phone;
+      : addressNow(context, pessoa?.id, "phone", pessoa?.telefone) || messagePhone(contacts);
     if (!to) {
       result.problems.push(isMail ? "sem e-mail" : "sem telefone");
       continue;

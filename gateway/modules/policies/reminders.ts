@@ -10,6 +10,7 @@ import {
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { messagePhone } from "../../../src/modules/people/shared/billedAddress.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import type { Records } from "../../core/records.ts";
@@ -113,7 +114,7 @@ function contactsOf(context: Context, customerId = "", known: Contacts = {}): Co
   // A deleted customer gets no messages.
   if (customerId && !person) return { customerPhone: "", customerEmail: "" };
   const { contacts = [] } = person ?? {};
-  const [phone, email] = [contacts.find((one) => one.phone)?.phone, contacts.find((one) => one.email)?.email];
+  const [phone, email] = [messagePhone(contacts), contacts.find((one) => one.email)?.email];
   return phone || email ? { customerPhone: phone ?? "", customerEmail: email ?? "" } : known;
 }
 type Contacts = Pick<RepurchaseJson, "customerPhone" | "customerEmail">;

@@ -1,6 +1,7 @@
 /** Notes changes of appointments of which customers still have to be told, with the state that they know. */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { messagePhone } from "../../../../src/modules/people/shared/billedAddress.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCancelled, timeOf } from "./events.ts";
@@ -19,10 +20,8 @@ export const isSameCustomer = (one: EventJson, other: EventJson): boolean =>
 export function withAddress(context: Context, event: EventJson): EventJson {
   if (event.customerEmail || event.customerPhone || !event.customerId) return event;
   const { contacts = [] } = context.records(PersonSchema).find(event.customerId) ?? {};
-  const [customerEmail, customerPhone] = (["email", "phone"] as const).map(
-    (member) => contacts.find((contact) => contact[member])?.[member] ?? "",
-  );
-  return { ...event, customerEmail, customerPhone };
+  const customerEmail = contacts.find(({ email }) => email)?.email ?? "";
+  return { ...event, customerEmail, customerPhone: messagePhone(contacts) };
 }
 
 /** Notes that the customer has to be told. `event` is as he knows it, so that several changes become one message. */

@@ -1,6 +1,7 @@
 /** What the dialog edits: days and times as the chosen clock shows them, and the event that is stored. */
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { changedMembers } from "@/core/services/records";
+import { messagePhone } from "@/modules/people/shared/billedAddress";
 import type { Evento } from "../shared/EventoService";
 import { addDay, momentOf, wallOf } from "../shared/zones";
 
@@ -40,7 +41,7 @@ export const customerOf = ({ id = "", name = "", contacts = [] }: PersonJson = {
   customerId: id,
   customerName: name,
   customerEmail: contacts[0]?.email ?? "",
-  customerPhone: contacts[0]?.phone ?? "",
+  customerPhone: messagePhone(contacts),
 });
 
 /** The title for a narrow column, where only its beginning can be read: first who comes, then for what. */

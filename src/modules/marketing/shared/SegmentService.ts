@@ -11,6 +11,7 @@ import { escapeHtml } from "@/core/format/html";
 import { type AnyRecord, BaseService, type GridColumn } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { newUuid } from "@/core/services/records";
+import { messagePhone } from "@/modules/people/shared/billedAddress";
 import { segmentFields } from "./fields";
 
 type SegmentKind = "segment" | "list" | "";
@@ -350,7 +351,7 @@ export class SegmentService extends BaseCrudService<SegmentRecord> {
     if (!person) return null;
     const { id = "", name = "", contacts = [] } = person;
     const email = person.email || contacts.find((contact) => contact.email)?.email || "";
-    const phone = person.phone || contacts.find((contact) => contact.phone)?.phone || "";
+    const phone = person.phone || messagePhone(contacts);
     const error = this._findDuplicate(id, email, phone);
     return error ? { error } : this.add({ id, name, email, phone });
   }
