@@ -895,3 +895,26 @@ it("reports what went back to a card as less received by card, and not as cash",
     ["Crédito", -50],
   ]);
 });
+
+it("gives back goods at the price that was left of them after something was let off", async () => {
+  const letOff = async (id: string, by: number) => {
+    const [title] = openTitles(id);
+    await ask("PUT", `/contas/${title!.id}`, {
+      ...{ tipo: "rec", contas: { ...title, valor: title!.valor! - by }, updateMask: { paths: ["valor"] } },
+    });
+  };
+  const worse = await sell(10, 100, { payments: [credit(1000)] });
+  await letOff(worse, 100);
+  await back(worse, 4);
+  const half = owed(worse);
+  await back(worse, 6);
+  const fewer = await sell(10, 100, { payments: [credit(1000)] });
+  await back(fewer, 2);
+  await letOff(fewer, 80);
+  await back(fewer, 4);
+  // One piece was broken; the others cost what they cost.
+  const broken = await sell(3, 100, { payments: [credit(300)] });
+  await letOff(broken, 100);
+  await back(broken, 1);
+  expect([half, owed(worse), owed(fewer), owed(broken), moneyFaults(ana)]).toEqual([[540], [], [360], [100], []]);
+});

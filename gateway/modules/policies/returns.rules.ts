@@ -321,7 +321,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const stored = returns(context).get(devolucaoId);
   const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
-  const { owed, whole, cash } = refundFor(context, record);
+  const { owed, whole, cash, letOff } = refundFor(context, record);
   const ways = order ? waysBack(context, order, cash, record.id) : [];
   const lacksAddress = missingAddress(context, record);
   return {
@@ -331,6 +331,9 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
     comprador: order?.pessoa?.nome,
     avisos: [
+      ...(letOff && whole + owed
+        ? [`O que foi descontado depois da venda já está neste valor: ${formataDinheiro(fromCents(letOff))} a menos.`]
+        : []),
       ...(order && whole ? otherPayers(context, order, record) : []),
       ...(whole ? lateBills(context, record) : []),
       ...(order ? spentCashback(context, order, whole + owed) : []),

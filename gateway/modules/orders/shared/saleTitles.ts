@@ -74,7 +74,7 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
   }
   const isCredit = payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
   const cents = keptCents(order, payment);
-  return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, returned: 0, owed: 0 };
+  return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, returned: 0, owed: 0, letOff: 0 };
 }
 
 /** What the customer has given for the sale, with taxes added by its note. Payments by card or wallet count: their operators owe them. */

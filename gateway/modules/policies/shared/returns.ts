@@ -13,7 +13,16 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import {
+  fromCents,
+  lineTotal,
+  percentOf,
+  proportion,
+  round,
+  sum,
+  toCents,
+  type Cents,
+} from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -108,6 +117,8 @@ export interface Refund {
   whole: Cents;
   /** The part of it that he had paid in money; the rest becomes store credit. */
   cash: Cents;
+  /** What the goods have cost less, because something was let off after the sale. */
+  letOff: Cents;
 }
 
 /** The customer's titles for the sale, with those that its notes have added. */
@@ -198,11 +209,22 @@ export function contestedOf(context: Context, order: PedidoJson, payment: Pedido
 }
 
 /**
- * The refund for goods worth `value`: at most what the customer has given for the sale or still owes, less what other returns gave him. His debt
- * comes first; of the rest he gets in cash at most what he paid in money.
+ * The part of what is left of a sale that belongs to goods of this price. A round percentage was let off for all of them alike, such as for a lot of
+ * a worse kind, or for paying early; any other amount for some of them, such as a broken piece.
+ */
+function reduced(price: Cents, left: Cents, letOff: Cents): Cents {
+  const whole = left + letOff;
+  const percent = Math.round((200 * letOff) / whole) / 2;
+  const isForAll = letOff > 0 && Math.abs(letOff - percentOf(whole, percent)) <= 1;
+  return isForAll ? proportion(Math.min(price, whole), left, whole) : price;
+}
+
+/**
+ * The refund for goods worth `value`: at most what the customer has given for the sale or still owes, less what other returns gave him. What he was
+ * let off since may count for all goods alike. His debt comes first; of the rest he gets in cash at most what he paid in money.
  */
 export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
-  if (!order) return { owed: 0, whole: value, cash: value };
+  if (!order) return { owed: 0, whole: value, cash: value, letOff: 0 };
   const given = givenFor(context, order);
   const contested = (order.pagamentos ?? [])
     .filter(isEffective)
@@ -210,6 +232,7 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   given.money -= contested;
   const refunds = finishedReturnsOf(context, order.id!).map((record) => ({
     isOwn: record.id === except,
+    price: toCents(sum([priceOf(record), record.valorImpostos])),
     ...refundedBy(context, order, record),
   }));
   const others = refunds.filter(({ isOwn }) => !isOwn);
@@ -221,14 +244,20 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   const back = others.reduce((cents, { debts, money, letter }) => cents + debts + money + letter, 0);
   const own = refunds.find(({ isOwn }) => isOwn);
   // What he had got before he contested his payment stays given.
-  const before = contested && own ? own.debts + own.money + own.letter : 0;
-  const most = Math.max(0, Math.min(value, Math.max(all - back, before)));
+  const kept = own ? own.debts + own.money + own.letter : 0;
+  const before = contested ? kept : 0;
+  const left = Math.max(0, all - back);
+  // Whoever got his refund before he was let off something keeps it.
+  const lacked = others.reduce((cents, { price }) => cents + price, -back);
+  const fair = Math.max(kept, reduced(value, left, Math.floor(given.letOff) - lacked));
+  const most = Math.max(0, Math.min(value, fair, Math.max(left, before)));
   const open = reducible(context, order).reduce((total, { cents }) => total + cents, openOf(order));
   const lowered = own?.debts ?? 0;
   const owed = Math.min(most, open + lowered);
   const whole = most - owed;
   const cashBack = others.reduce((cents, { money }) => cents + money, 0);
-  return { owed, whole, cash: Math.max(0, Math.min(whole, Math.round(given.money) - cashBack)) };
+  const cash = Math.max(0, Math.min(whole, Math.round(given.money) - cashBack));
+  return { owed, whole, cash, letOff: Math.max(0, value - fair) };
 }
 
 export const refundFor = (context: Context, record: DevolucaoJson): Refund => {
