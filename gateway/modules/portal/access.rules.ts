@@ -96,7 +96,10 @@ const MOST_ACCOUNTS = 10;
 
 /** All accounts for a login: one e-mail address may have several, such as for two companies. */
 function findAccounts(context: Context, login: string): PortalUserJson[] {
-  if (login.includes("@")) return accounts(context).list({ match: { email: plainEmail(login) }, limit: MOST_ACCOUNTS });
+  if (login.includes("@"))
+    return accounts(context)
+      .list({ match: { email: plainEmail(login) }, limit: MOST_ACCOUNTS })
+      .filter(({ personId = "" }) => context.records(PersonSchema).find(personId));
   const cpfCnpj = onlyCpfCnpj(login);
   // Use the current person's record: the CPF may have been corrected since the account was created.
   const people = cpfCnpj ? context.records(PersonSchema).list({ match: { cpfCnpj }, limit: MOST_ACCOUNTS }) : [];

@@ -415,6 +415,18 @@ describe("access", () => {
     expect(await outcome(login(cpfCnpj, "segredo-3"))).toBe("done");
   });
 
+  it("ends with the deletion of its customer, and comes back with him", async () => {
+    const [email, people] = ["iara@x.example", staff.records(PersonSchema)];
+    const person = people.create({ name: "Iara", contacts: [{ email }] });
+    setPassword(staff, createAccount(staff, person, { status: "active" }).id!, await credentialOf(password));
+    const { token } = await login(email);
+    await call(staff, "DELETE", `/pessoas/${person.id}`);
+    expect(() => enter(token)).toThrow("Invalid Token");
+    expect(await outcome(login(email))).toContain("INVALID_CREDENTIALS");
+    people.restore(person.id!);
+    expect(await outcome(login(email))).toBe("done");
+  });
+
   it("goes on where its customer changes the password, also if no answer reaches her, and ends elsewhere", async () => {
     const { token: elsewhere } = await login("rita@x.example");
     const { token } = await login("rita@x.example");

@@ -170,11 +170,13 @@ function tellOpened(context: Context, { id = "", email = "", invitedAt }: Portal
   );
 }
 
-/** Copies changes of a person to his account, so that the list shows and finds the current data. */
+/** Copies changes of a person to his account, so that the list shows and finds the current data. Who is deleted is signed out. */
 followRecords((store, { typeName }, { org, id, action, author }) => {
-  if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
+  if (typeName !== PersonSchema.typeName || (action !== "UPDATE" && action !== "DELETE")) return;
   const context = asUser(store, org, author.id) ?? new Context(store, { orgId: org });
   const account = accounts(context).first({ match: { personId: id } });
+  if (account && action === "DELETE")
+    accounts(context).update(account.id!, { ...account, linkId: newId(), sessionsFrom: new Date().toISOString() });
   const person = account && context.records(PersonSchema).find(id);
   if (!person) return;
   const { name, cpfCnpj } = person;
