@@ -8,9 +8,13 @@ import {
   type ListRequestJson,
   type ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
@@ -168,6 +172,30 @@ const plannedOrder = (context: Context, productId = "", plannedQuantity: number)
     .list({ match: { productId, status: [PENDING, IN_PROGRESS] } })
     .find((order) => !order.entries?.length && order.plannedQuantity === plannedQuantity);
 
+/** For so many days it is known that two colleagues make as many on one day. */
+const KNOWN_DAYS = 7;
+
+/** The order in which a colleague has reported as many pieces today: both may have them from the same slip. */
+function toldByColleague(context: Context, produtoId = "", quantity: number): ProductionOrderJson | undefined {
+  const { user } = context.caller;
+  const value = startOf(addDays(today(), -KNOWN_DAYS));
+  const made = context
+    .records(MovimentoEstoqueSchema)
+    .list({
+      match: { produtoId, origem: "PRODUCAO", tipo: "ENTRADA" },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value }],
+      orderBy: [{ fieldName: "createdAt" }],
+      limit: 0,
+    })
+    .filter((one) => isStanding(one) && one.quantidade === quantity);
+  const days = Map.groupBy(made, ({ createdAt = "" }) => dayOf(createdAt));
+  const isUsual = [...days.values()].some((day) => new Set(day.map(({ userId }) => userId)).size > 1);
+  const last = days.get(today())?.at(-1);
+  return user && last && !isUsual && last.userId !== user.id
+    ? productionOrders(context).find(last.origemId!)
+    : undefined;
+}
+
 // --- Steps of an order
 
 rule(method.start, ({ id }, context) =>
@@ -222,6 +250,14 @@ rule(
           409,
           "JA_MOVIDO",
           `A ${orderLabel(planned).toLowerCase()}, em aberto, também é de ${quantityText(plannedQuantity)} ${planned.productUnit || "un"} de ${planned.productName}. É esta produção? Então ela é finalizada.`,
+        );
+      const told = sameGoods === false ? undefined : toldByColleague(context, order.productId, quantity);
+      if (told && sameGoods) return answered(context, told);
+      if (told)
+        throw new Refusal(
+          409,
+          "JA_MOVIDO",
+          `${told.entries!.at(-1)!.userName} já registrou hoje ${quantityText(quantity)} ${told.productUnit || "un"} de ${told.productName} (${orderLabel(told)}). É esta produção? Então ela não entra de novo.`,
         );
       const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
       const { inputStockName, outputStockName, ...rest } = order;

@@ -8,6 +8,7 @@ import "../orders/merge.rules.ts";
 import "../stock/adjustments.rules.ts";
 import "../stock/batches.rules.ts";
 import "../stock/locations.rules.ts";
+import "../stock/movements.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
@@ -653,6 +654,29 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
   ];
   await ask("POST", "/production/quick", { productId: gift.id, quantity: 2, inputs });
   expect([stockOf(gift), stockOf(parts.glass), stockOf(parts.sugar)]).toEqual([2, 88, 96]);
+});
+
+it("pieces that two colleagues report from one slip, or somebody enters by hand as well, are in stock once", async () => {
+  companies.system.users.create({ ...shop.user, name: "Caio", username: "caio" }, "caio");
+  const produce = (who: string, more = {}) =>
+    outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 10, ...more }, companies.as(who)));
+  // One person makes several batches a day.
+  expect([await produce("shop.admin"), await produce("shop.admin"), stockOf(jam)]).toEqual(["done", "done", 20]);
+  expect(await produce("caio")).toMatch(/^JA_MOVIDO: .* já registrou hoje 10 UN de Geleia/);
+  expect([await produce("caio", { sameGoods: true }), stockOf(jam), stockOf(parts.glass)]).toEqual(["done", 20, 80]);
+  const stockMovement = { type: 0, produtos: [{ produtoId: jam.id, quantidade: 10, valorUnitario: 7 }] };
+  const { stockMovement: entry } = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", {
+    stockMovement,
+  });
+  expect(await outcome(ask("POST", "/stock-movement/finaliza", { movementId: entry.id }))).toContain(
+    "JA_MOVIDO: Estas mercadorias já entraram pela ordem de produção",
+  );
+  // Where both make as many, nobody is asked again.
+  expect([await produce("caio", { sameGoods: false }), await produce("shop.admin"), stockOf(jam)]).toEqual([
+    "done",
+    "done",
+    40,
+  ]);
 });
 
 it("what was made of goods with a mistyped price costs what it should, once their purchase is put right", async () => {

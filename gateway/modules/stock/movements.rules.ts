@@ -366,7 +366,7 @@ const lineOf = ({ id = "", produtoId = "", variationProductId, quantidade = 0 }:
   ...{ lineId: id, produtoId, variationProductId, quantidade },
 });
 
-/** Refuses what a note, the sale to the same person, or a colleague today has moved already. */
+/** Refuses what a note, a production, the sale to the same person, or a colleague today has moved already. */
 function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?: boolean): void {
   if (isSame === false) return;
   const { id = "", type, pessoa, produtos = [], userId } = movement;
@@ -398,7 +398,7 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
     return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;
   };
   const found =
-    movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA"]) ??
+    movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA", "PRODUCAO"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
     byColleague();
   if (!found) return;

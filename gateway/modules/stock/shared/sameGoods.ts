@@ -21,6 +21,7 @@ const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => str
   NFE_ENTRADA: ({ origemNumero }) => `pela nota ${origemNumero}`,
   COMPRA: ({ origemNumero }) => `pela compra ${origemNumero}`,
   VENDA: ({ referencia = "" }) => `pela venda (${referencia})`,
+  PRODUCAO: ({ referencia = "" }) => `pela ${referencia.toLowerCase()}`,
 };
 
 const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
@@ -33,6 +34,13 @@ const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
 /** Whether these are the same products in the same quantities. */
 export const isSameGoods = (lines: readonly StockLine[], others: readonly StockLine[]): boolean =>
   isDeepStrictEqual(new Map(amountsOf(lines)), new Map(amountsOf(others)));
+
+/** What a document has moved in this direction: a production also takes its material. */
+const sameWay = ({ origem, origemId, tipo }: MovimentoEstoqueJson): MovimentoEstoqueJson => ({
+  origem,
+  origemId,
+  tipo,
+});
 
 /** Another document that has moved just these goods lately, for the same person or nobody in particular. `isMeant`: asked of its id. */
 export function movedBy(
@@ -59,7 +67,7 @@ export function movedBy(
       one.origemId !== own &&
       !(pessoaId && one.pessoaId && one.pessoaId !== pessoaId) &&
       isMeant(one.origemId!) &&
-      isSameGoods(lines, linesOf(records.list({ match: { origem: one.origem, origemId: one.origemId }, limit: 0 }))),
+      isSameGoods(lines, linesOf(records.list({ match: sameWay(one), limit: 0 }))),
   );
   if (!found) return undefined;
   const name = named[found.origem as StockSource]!(found);
