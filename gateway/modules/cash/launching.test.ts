@@ -7,6 +7,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { ConferirResponseJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema, type FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -2775,6 +2776,29 @@ it("what a supplier has got twice is his debt, and his bill stays paid when he s
   expect(await launched(bank, 733.21, "SIM")).toBe("done");
   expect([claims(), isPaid(bill), bank.balance()]).toEqual([[], true, -733_21]);
   expect(moneyFaults(ana)).toEqual(known);
+});
+
+it("what had been paid twice and turns out to pay the next bill leaves last month's result as it was", async () => {
+  const bank = makeBank();
+  const february = async () => {
+    const conditions = ["2027-02-01", "2027-02-28"].map((value, place) => ({
+      ...{ fieldName: "periodo", operator: place ? "LTE" : "GTE", value },
+    }));
+    const request = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
+    return (await shop.call<ReportResponseJson>(ana, "POST", "/financial/report", request)).dre?.result;
+  };
+  const words = "PIX ENVIADO ENERGIA JEQUITIBA";
+  const { pessoaId } = titles(ana).get(owe("pag", "Energia Jequitibá", 1317.2));
+  await bank.says([33, -1317.2, words], [32, -1317.2, words]);
+  for (const _ of [1, 2]) expect(await launched(bank, -1317.2, "SIM")).toBe("done");
+  const before = await february();
+  const next = owe("pag", "Energia Jequitibá", 1427.5, { pessoaId });
+  await bank.says([1, -110.3, words]);
+  const { id: lancamentoId } = (await bank.lines("PENDENTE")).find(({ valor }) => valor === -110.3)!;
+  const { perguntas = [] } = await bank.call<ConferirResponseJson>("conferir", { lancamentoId });
+  const { texto } = perguntas.find((one) => one.texto?.includes("pagam tudo"))!;
+  expect([await bank.launches(lancamentoId, "SIM", texto), isPaid(next)]).toEqual(["done", true]);
+  expect(await february()).toBe(before);
 });
 
 it("a supplier who brings as much every week has got nothing twice, though his last note is yet to be entered", async () => {

@@ -39,7 +39,7 @@ export function takeBack(
   else {
     reverseMovement(context, id, reason, { competence, createdAt: never ? createdAt : on || undefined });
     if (source === "DEVOLUCAO") oweAgain(context, movement);
-    if (source === "EXTRATO") notPaidTwice(context, sourceId, reason);
+    if (source === "EXTRATO") notPaidTwice(context, sourceId, reason, never);
   }
 }
 

@@ -3,7 +3,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
-import { dateBack, makeTitles, takeBackTitles } from "./titles.ts";
+import { dateBack, forgetTakenBack, makeTitles, takeBackTitles } from "./titles.ts";
 
 export const PAID_TWICE = "PAGO_DUAS_VEZES";
 
@@ -25,6 +25,9 @@ export function paidTwiceBack(
   dateBack(context, title!.id!, data);
 }
 
-/** The line was something else after all. */
-export const notPaidTwice = (context: Context, lineId: string, reason: string): void =>
-  takeBackTitles(context, { origem: PAID_TWICE, origemId: lineId }, reason);
+/** The line was something else after all. `never`: from the start, so that the month of its payment counts neither of them. */
+export function notPaidTwice(context: Context, lineId: string, reason: string, never: boolean): void {
+  const origin = { origem: PAID_TWICE, origemId: lineId } as const;
+  takeBackTitles(context, origin, reason, { remove: never });
+  if (never) forgetTakenBack(context, origin);
+}
