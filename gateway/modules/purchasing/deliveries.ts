@@ -14,7 +14,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isUnsold } from "../../../src/modules/nfe/shared/codes.ts";
@@ -32,7 +32,7 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { fold } from "../../core/filter.ts";
+import { between, fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
@@ -97,19 +97,6 @@ function isReceiptOf(
   return (order.vendorId && order.vendorId === pessoa.id) || isNamed || "perhaps";
 }
 
-/**
- * Whether the supplier has brought goods lately without a note that is known: whoever received them had none, has written another number, such as
- * that of a delivery slip, or one of several.
- */
-function isWithoutNote(context: Context, { order, receipt }: Arrival): boolean {
-  const { nfeId, fromNote, invoiceKey, invoiceNumber, createdAt = "", items = [] } = receipt;
-  if (fromNote || createdAt < whenExpected()) return false;
-  if (items.some(({ noted }) => noted?.length)) return true;
-  const numero = noteNumber(invoiceNumber);
-  const match = { tipo: "nfeentrada", numero, "pessoa.cpfCnpj": taxIdOf(context, order) };
-  return !nfeId && !cleanKey(invoiceKey) && (!numero || !notes(context).count({ match }));
-}
-
 const receiptsOf = (orders: readonly PurchaseOrderJson[]): Arrival[] =>
   orders
     .flatMap((order) => (order.receipts ?? []).map((receipt) => ({ order, receipt })))
@@ -137,7 +124,8 @@ function doubtfulOf(context: Context, note: NfeJson): Arrival[] {
         limit: 200,
       })
     : [];
-  const isOpen = (arrival: Arrival) => !isReceiptOf(context, note, arrival) && isWithoutNote(context, arrival);
+  const isOpen = (arrival: Arrival) =>
+    !isReceiptOf(context, note, arrival) && !arrival.receipt.fromNote && arrival.receipt.createdAt! >= whenExpected();
   return [
     ...receiptsNaming(context, note).filter((arrival) => isReceiptOf(context, note, arrival) === "perhaps"),
     ...receiptsOf(orders).filter(isOpen),
@@ -154,20 +142,22 @@ function remember(context: Context, { id = "" }: PurchaseOrderJson, keys: readon
   }
 }
 
-/** The accepted note of a receipt. */
-function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined {
+/** The notes of a receipt in this state: those that have brought its goods, or else the one that it names. */
+function notesOf(context: Context, { order, receipt }: Arrival, situacao: "ACEITA" | "PENDENTE"): NfeJson[] {
   const named = (receipt.items ?? []).flatMap(({ noted = [] }) => noted.map(({ nfeId = "" }) => nfeId));
-  const linked = [...named, receipt.nfeId ?? ""].map((id) => notes(context).find(id));
-  const accepted = linked.find((note) => note?.situacao === "ACEITA");
-  if (accepted) return accepted;
+  const linked = [...new Set([...named, receipt.nfeId ?? ""])].flatMap((id) => notes(context).find(id) ?? []);
+  const found = linked.filter((note) => note.situacao === situacao);
   const chave = cleanKey(receipt.invoiceKey);
   const numero = noteNumber(receipt.invoiceNumber);
   const match = chave ? { chave } : numero ? { numero } : undefined;
-  const found = match
-    ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 })
-    : [];
-  return found.find((note) => isReceiptOf(context, note, { order, receipt }) === true);
+  if (found.length || !match) return found;
+  return notes(context)
+    .list({ match: { tipo: "nfeentrada", situacao, ...match }, limit: 0 })
+    .filter((note) => isReceiptOf(context, note, { order, receipt }) === true);
 }
+
+const acceptedNote = (context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined =>
+  notesOf(context, { order, receipt }, "ACEITA")[0];
 
 const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
   origem: "COMPRA",
@@ -180,8 +170,7 @@ const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson
 
 const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) =>
   items.find(({ id }) => id === itemId)!;
-const receivedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
-  itemOf(order, line).variationProductId || line.productId!;
+const receivedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) => stockedAs(itemOf(order, line));
 
 const inWords = (context: Context, id: string, quantity: number) => {
   const { nome, un } = context.records(ProdutoSchema).find(id) ?? {};
@@ -263,48 +252,96 @@ function broughtBy(
   });
 }
 
-/** Adds the goods of a receipt to stock, except those that its note has brought already, which are listed in `told`. */
+/**
+ * The accepted notes with which the goods of a receipt have come: the one that it names, and those of the same supplier and day whose goods it has as
+ * well. One truck may bring several notes, and people write down one of them.
+ */
+function notesBehind(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson[] {
+  const own = acceptedNote(context, order, receipt);
+  const { id, pessoa, dataHoraEmissao } = own ?? {};
+  if (!own || !pessoa?.cpfCnpj || !dataHoraEmissao) return own ? [own] : [];
+  const day = dayOf(dataHoraEmissao);
+  const open = new Amounts();
+  for (const line of receipt.items ?? [])
+    if (itemOf(order, line)) open.add(receivedAs(order, line), line.quantity ?? 0);
+  for (const [product, quantity] of amountsOf(stockLines(own))) open.take(product, quantity);
+  const others = notes(context).list({
+    match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": pessoa.cpfCnpj },
+    conditions: between("dataHoraEmissao", startOf(day), startOf(addDays(day, 1))),
+  });
+  const beside = others.filter((note) => {
+    const brought = [...amountsOf(stockLines(note))];
+    const isHere = brought.length > 0 && brought.every(([product, quantity]) => (open.get(product) ?? 0) >= quantity);
+    if (note.id === id || !isHere) return false;
+    for (const [product, quantity] of brought) open.take(product, quantity);
+    return true;
+  });
+  return [own, ...beside];
+}
+
+/** What a note has brought, and how much of it no receipt has counted. */
+interface Brought {
+  note: NfeJson;
+  lines: StockLine[];
+  rest: Amounts;
+}
+
+/** Adds the goods of a receipt to stock, except those that notes have brought already, which are listed in `told`. */
 export function receiveGoods(
   context: Context,
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
   countedBefore?: boolean,
-): { receipt: ReceiptJson; note?: NfeJson; told: string[]; rest: Amounts } {
+): { receipt: ReceiptJson; brought: Brought[]; told: string[] } {
   const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(receivedAs(order, line)));
   if (gone)
     throw invalid(
       `${gone.productName} foi excluído do cadastro. Restaure o produto para receber a mercadoria.`,
       "items",
     );
-  const note = acceptedNote(context, order, receipt);
-  const lines = note ? broughtBy(context, note, order, receipt) : [];
-  // Subtract what earlier receipts of the same note have counted.
-  const earlier = (note ? arrivalsOf(context, note) : []).flatMap((arrival) => countedFor(note!, arrival));
-  const brought = amountsOf(divide(context, lines, earlier).rest);
+  const brought = notesBehind(context, order, receipt).map((note): Brought => {
+    const lines = broughtBy(context, note, order, receipt);
+    // Subtract what earlier receipts of the same note have counted.
+    const earlier = arrivalsOf(context, note).flatMap((arrival) => countedFor(note, arrival));
+    return { note, lines, rest: amountsOf(divide(context, lines, earlier).rest) };
+  });
   const told: string[] = [];
-  const known = (receipt.items ?? []).map((line) => brought.take(receivedAs(order, line), line.quantity ?? 0));
+  const noted = (receipt.items ?? []).map((line) => {
+    let open = line.quantity ?? 0;
+    return brought.flatMap(({ note, rest }) => {
+      const quantity = rest.take(receivedAs(order, line), open);
+      open = exactQuantity(open - quantity);
+      if (!quantity) return [];
+      told.push(`${inWords(context, receivedAs(order, line), quantity)} já no estoque pela nota ${note.numero}.`);
+      return { nfeId: note.id, quantity };
+    });
+  });
   const items = (receipt.items ?? []).map((line, index) => {
     const { quantity = 0 } = line;
-    const there = known[index]!;
-    if (there)
-      told.push(`${inWords(context, receivedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
-    const others = takeVariations(context, brought, receivedAs(order, line), exactQuantity(quantity - there));
+    const known = new Map(noted[index]!.map((one) => [one.nfeId, one.quantity]));
+    let open = [...known.values()].reduce((left, there) => exactQuantity(left - there), quantity);
     const { nome, un } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
-    for (const [id, amount] of others)
-      told.push(
-        `${inWords(context, id, amount)} já no estoque pela nota ${note!.numero}, e aqui ${nome}. Acerte as variações em "Ajustar estoque".`,
-      );
+    for (const { note, rest } of brought)
+      for (const [id, amount] of takeVariations(context, rest, receivedAs(order, line), open)) {
+        open = exactQuantity(open - amount);
+        known.set(note.id, exactQuantity((known.get(note.id) ?? 0) + amount));
+        told.push(
+          `${inWords(context, id, amount)} já no estoque pela nota ${note.numero}, e aqui ${nome}. Acerte as variações em "Ajustar estoque".`,
+        );
+      }
     const { unit } = itemOf(order, line);
     if (unit && un && unit.toUpperCase() !== un)
       told.push(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
       );
-    const otherwise = others.reduce((total, [, amount]) => total + amount, 0);
-    const noted = there + otherwise ? [{ nfeId: note!.id, quantity: exactQuantity(there + otherwise) }] : [];
-    return { ...line, noted, stockedQuantity: exactQuantity(quantity - there - otherwise) };
+    return {
+      ...line,
+      noted: Array.from(known, ([nfeId, there]) => ({ nfeId, quantity: there })),
+      stockedQuantity: open,
+    };
   });
   const received = { ...receipt, items };
-  const costs = costsOf(lines);
+  const costs = costsOf(brought.flatMap(({ lines }) => lines));
   const moved = stock(
     context,
     order,
@@ -313,8 +350,9 @@ export function receiveGoods(
   // What came in the morning is registered in the evening, when somebody has counted it.
   const countId = foundEarlier(context, moved, "já contou estas mercadorias?", countedBefore);
   if (countId) keepCounted(context, countId, moved);
-  remember(context, order, [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))]);
-  return { receipt: { ...received, countId }, note, told, rest: brought };
+  const keys = [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))];
+  remember(context, order, [...keys, ...brought.slice(1).map(({ note }) => note.id!)]);
+  return { receipt: { ...received, countId }, brought, told };
 }
 
 /** The order without one of its receipts. Nothing else changes for one that nobody has counted, but its note has brought. */
@@ -337,8 +375,9 @@ export function freeRest(
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
 ): { order: PurchaseOrderJson; freed: Arrival[] } {
-  const note = acceptedNote(context, order, receipt);
-  const freed = note ? arrivalsOf(context, note).filter((arrival) => arrival.receipt.fromNote) : [];
+  const freed = notesBehind(context, order, receipt)
+    .flatMap((note) => arrivalsOf(context, note))
+    .filter((arrival) => arrival.receipt.fromNote);
   for (const { order: other, receipt: rest } of freed)
     changePurchaseOrder(context, other.id, (stored) => withoutRest(stored, rest), { version: false });
   return { order: freed.length ? purchaseOrders(context).get(order.id!) : order, freed };
@@ -529,6 +568,24 @@ const goodsOf = (
     return asNoted(context, lines, came, documentOf(order), lineIdOf(receipt, line));
   });
 
+/**
+ * What of a receipt may have come with another note than the one that it names: whoever received the goods had none, has written another number, such
+ * as that of a delivery slip, or one of several. What the named one will bring is its own.
+ */
+function looseGoods(context: Context, lines: readonly StockLine[], arrival: Arrival): ReturnType<typeof goodsOf> {
+  const { invoiceKey, items = [] } = arrival.receipt;
+  const [waiting] = notesOf(context, arrival, "PENDENTE");
+  const isUnknown = waiting
+    ? waiting.produtos?.some(({ produtoId }) => !produtoId)
+    : cleanKey(invoiceKey) && !items.some(({ noted }) => noted?.length);
+  if (isUnknown) return [];
+  const own = amountsOf(waiting ? stockLines(waiting) : []);
+  return goodsOf(context, lines, arrival).map((came) => {
+    const taken = own.take(came.productId, came.quantity);
+    return { ...came, quantity: exactQuantity(came.quantity - taken), isRest: came.isRest || taken > 0 };
+  });
+}
+
 /** Remembers how much of each receipt has come with the note, and its final cost, which the note has. */
 function noteGoods(
   context: Context,
@@ -563,6 +620,21 @@ function changeReceipt(
   purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
 }
 
+/** The line once a note is not accepted any more. What notes had brought before the receipt stands first, and comes with the receipt from now on. */
+function withoutNote(line: ReceiptItemJson, { id }: NfeJson): ReceiptItemJson {
+  const { quantity = 0, stockedQuantity = 0, noted = [] } = line;
+  // Older receipts don't tell which note has brought what.
+  if (!noted.length) return { ...line, stockedQuantity: quantity };
+  const place = noted.findIndex(({ nfeId }) => nfeId === id);
+  const before = noted.slice(0, place).reduce((total, one) => total + one.quantity!, 0);
+  const isBrought = place >= 0 && exactQuantity(quantity - stockedQuantity - before) > 0;
+  return {
+    ...line,
+    noted: noted.filter(({ nfeId }) => nfeId !== id),
+    ...(isBrought && { stockedQuantity: exactQuantity(stockedQuantity + noted[place]!.quantity!) }),
+  };
+}
+
 followDeliveries({
   turn: "receipts",
   entering(context, note, lines, isSame) {
@@ -575,7 +647,7 @@ followDeliveries({
       ...arrival,
       name: String(arrival.order.number),
       createdAt: arrival.receipt.createdAt,
-      goods: goodsOf(context, open, arrival),
+      goods: looseGoods(context, open, arrival),
     }));
     const known = stillThere(context, note, deliveries);
     const { meant: asked, names, areMany } = meantBy(context, open, known);
@@ -618,15 +690,10 @@ followDeliveries({
       }
       const receipts = order.receipts!.map((receipt) => {
         if (receipt.id !== arrived.id) return receipt;
-        // Only the note that was there before the receipt has brought goods in its place; it stands first.
-        const isTaken = ({ noted: [first] = [], stockedQuantity, quantity }: ReceiptItemJson) =>
-          stockedQuantity !== quantity && (!first || first.nfeId === note.id);
-        const items = receipt.items!.map((line) => ({
-          ...line,
-          ...(isTaken(line) && { stockedQuantity: line.quantity }),
-          noted: line.noted?.filter(({ nfeId }) => nfeId !== note.id),
-        }));
-        const taken = items.filter((_, index) => isTaken(receipt.items![index]!));
+        const items = receipt.items!.map((line) => withoutNote(line, note));
+        const taken = items.filter(
+          ({ stockedQuantity }, index) => stockedQuantity !== receipt.items![index]!.stockedQuantity,
+        );
         stock(context, order, linesOf(order, { ...receipt, items: taken }));
         return { ...receipt, items };
       });

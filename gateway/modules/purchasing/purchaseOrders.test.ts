@@ -781,6 +781,26 @@ it("of two notes for one delivery, each takes along only what it has brought", a
   }
 });
 
+it.each(["before", "after"])(
+  "two notes of one truck bring its goods once, accepted %s the receipt that names one of them",
+  async (when) => {
+    await step("issue");
+    const now = new Date().toISOString();
+    const more = { dataHoraEmissao: now, pessoa: { id: order.vendorId, cpfCnpj: "12345678000195" } };
+    const [named, other] = [noteOf(30, more), noteOf(40, { numero: 124, ...more })];
+    if (when === "after") await receive(70);
+    else for (const note of [other, named]) await accept(note);
+    if (when === "before") await receive(70);
+    else {
+      const body = { id: other.id, naturezaOperacao: "Compra" };
+      expect(await outcome(ask("POST", "/nfe-entrada/aceitar", body))).toContain("já entraram pelo pedido de compra");
+      await ask("POST", "/nfe-entrada/aceitar", { ...body, mesmaEntrega: "SIM" });
+      await accept(named);
+    }
+    expect([stock().quantidadeEstoqueTotal, order.items![0]!.receivedQuantity]).toEqual([70, 70]);
+  },
+);
+
 it("of a delivery in two parts, only what came after the count enters with its note", async () => {
   const note = noteOf(120, { dataHoraEmissao: new Date(Date.now() - 3_600_000).toISOString() });
   const { ajusteEstoque } = await ask<{ ajusteEstoque: { id: string } }>("POST", "/ajuste-estoque", {

@@ -266,21 +266,25 @@ rule(
           userId: user?.id,
           userName: user?.name ?? "Sistema",
         };
-        const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered, countedBefore);
+        const { receipt: kept, brought, told } = receiveGoods(context, order, entered, countedBefore);
+        const note = brought[0]?.note;
         avisos.push(...told);
         // Bills come with the supplier's note: where there is none, nobody would be reminded to pay him.
         if (!invoice.invoiceKey && !noteNumber(invoice.invoiceNumber))
           avisos.push(
             `Sem nota, nenhuma conta a pagar é criada. Lance em Contas a pagar o que se deve a ${order.vendorName || "quem entregou"}.`,
           );
-        if (note)
-          assignRest = () =>
-            void receiveRest(
+        assignRest = () => {
+          for (const one of brought) {
+            const others = freed.filter(({ receipt: own }) => own.nfeId === one.note.id);
+            receiveRest(
               context,
-              note,
-              rest,
-              freed.map((arrival) => arrival.order),
+              one.note,
+              one.rest,
+              others.map((arrival) => arrival.order),
             );
+          }
+        };
         if (!note) keepLastPrices(context, order, lines);
         // Include earlier receipts of the same note that have none yet.
         const together =

@@ -155,7 +155,9 @@ export function meantBy<One extends Delivery & { name: string }>(
     for (const { productId, quantity } of goods) own.add(nameOf(productId), quantity);
     const isSame = goods.every(({ productId }) => listed.has(productId));
     const isWhole = [...own].every(([name, quantity]) => open.get(name) === quantity);
-    const rank = 2 * Number(isSame) + Number(isWhole);
+    // What nobody has named a note for is likelier than what another one has left.
+    const isWithout = !goods.some(({ isRest }) => isRest);
+    const rank = 4 * Number(isSame) + 2 * Number(isWhole) + Number(isWithout);
     return own.size ? { delivery: { ...delivery, goods }, own: [...own], rank } : [];
   });
   const meant = known
