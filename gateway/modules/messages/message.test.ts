@@ -219,6 +219,34 @@ it("what is deleted before its turn does not leave", async () => {
   expect(to.map((phone) => mailsTo(ana.store, formatPhone(phone)).length)).toEqual([1, 0]);
 });
 
+it("a pace that somebody changes also holds for what is waiting", () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  const pace = (dailySendLimit: number) =>
+    ana.records(IntegrationSchema).update("zap", {
+      ...ana.records(IntegrationSchema).get("zap"),
+      providerInfo: { configWhatsapp: { dailySendLimit, sendDelayMinSeconds: 30, sendDelayMaxSeconds: 30 } },
+    });
+  const phones = [1, 2, 3, 4, 5].map((last) => `3198888555${last}`);
+  const left = () => (followUp(ana), phones.filter((phone) => mailsTo(ana.store, formatPhone(phone)).length).length);
+  pace(1);
+  sendInTurn(
+    ana,
+    phones.map((phone) => ({
+      channel: "CHANNEL_WHATSAPP",
+      participantIds: [phone],
+      content: "Oi",
+      integrationId: "zap",
+    })),
+  );
+  later(60);
+  expect(left()).toBe(1);
+  pace(4);
+  later(60);
+  expect(left()).toBe(4);
+  vi.setSystemTime(new Date("2026-05-05T12:00:00Z"));
+  expect(left()).toBe(5);
+});
+
 it("sends bulk messages at the account's pace, and stops those that still wait", async () => {
   ana.records(IntegrationSchema).update("zap", {
     ...ana.records(IntegrationSchema).get("zap"),

@@ -636,9 +636,18 @@ function tellQueue(context: Context, account: string): void {
   queueFollowers.forEach((follower) => follower(context, account, why, waiting));
 }
 
-// Tell followers when an account goes offline or is back.
-followRecords((store, { typeName }, { org, id }) => {
-  if (typeName === IntegrationSchema.typeName) tellQueue(new Context(store, { orgId: org }), id);
+const paceIn = ({ providerInfo }: IntegrationJson): string => {
+  const { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds } = providerInfo?.configWhatsapp ?? {};
+  return [dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds].map(Number).join();
+};
+
+// A new pace also holds for what is waiting. Tell followers of that, and when an account goes offline or is back.
+followRecords((store, { typeName }, { org, id, before }) => {
+  if (typeName !== IntegrationSchema.typeName) return;
+  const context = new Context(store, { orgId: org });
+  const account = context.records(IntegrationSchema).find(id);
+  if (account && before && paceIn(account) !== paceIn(before)) planAnew(context, account);
+  tellQueue(context, id);
 });
 
 /** Reschedules messages that waited while the account was offline, at its rate limit instead of all at once. */
