@@ -880,6 +880,23 @@ it("taxes that a customer withholds stay withheld on the note that follows a can
   ]);
 });
 
+it("taxes that the customer of a contract withholds stay withheld after a month without a note", async () => {
+  const admin = companies.as("oficina.admin");
+  const servicos = [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 1000 }];
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: {
+      ...{ tipo: "TIPO_CONTRACT", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address }, servicos },
+      contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+    },
+  });
+  const renew = async (id = "") => (await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${id}/clone`)).pedido.id!;
+  const [draft] = notesFromOrders(admin, { ids: [pedido.id!] });
+  await ask("PUT", `/nfse/${draft!.id}`, { nfse: { ...draft, impostos: { issReter: true, valorIr: 15 } } });
+  await emit(draft!.id!);
+  const [next] = notesFromOrders(admin, { ids: [await renew(await renew(pedido.id))] });
+  expect(next!.impostos).toMatchObject({ issReter: true, valorIr: 15, valorRetido: 65 });
+});
+
 describe("of services with two codes", () => {
   beforeAll(() => {
     const tributacao = { tributacaoId: "oficina-servicos", codigoServicoCodigo: "1719", codigoNbs: "113021100" };

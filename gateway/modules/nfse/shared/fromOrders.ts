@@ -169,7 +169,7 @@ function withheldBefore(
 ): NfseJson {
   const last = earlier.findLast(
     (note) =>
-      (note.situacao === "SITUACAO_AUTORIZADA" || note.situacao === "SITUACAO_CANCELADA") &&
+      wasIssued(note) &&
       note.tomador?.cpfCnpj === tomador?.cpfCnpj &&
       codeOf(note.servicos?.[0] ?? {}) === codeOf(servicos[0] ?? {}),
   );
@@ -204,6 +204,21 @@ const cancelledOf = (context: Context, sales: readonly PedidoJson[]): NfseJson[]
       ],
     })
     .toSorted((a, b) => (a.dataHoraEmissao ?? "").localeCompare(b.dataHoraEmissao ?? ""));
+
+const wasIssued = ({ situacao }: NfseJson): boolean =>
+  situacao === "SITUACAO_AUTORIZADA" || situacao === "SITUACAO_CANCELADA";
+
+const MONTHS = 12;
+/** Notes of the contract's last month that had any: others may have been free, or their note was cancelled. */
+function notesBefore(context: Context, sale: PedidoJson): NfseJson[] {
+  let month: PedidoJson | undefined = sale;
+  for (let count = 0; count < MONTHS && month?.contract?.renewalNumber; count++) {
+    month = orders(context).find(month.origemId ?? "");
+    const found = month ? [...cancelledOf(context, [month]), ...standingOf(context, [month])] : [];
+    if (found.some(wasIssued)) return found;
+  }
+  return [];
+}
 
 const codeOf = ({ codigoTributacaoNacional = "" }: ServicoItemJson): string => codigoTributacaoNacional;
 
@@ -342,10 +357,9 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     if (!pessoaId) demandOneCustomer(sales);
     if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
-    const monthBefore = first!.contract?.renewalNumber ? orders(context).find(first!.origemId ?? "") : undefined;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const groups = byCode(due);
-    const earlier = [...(monthBefore ? standingOf(context, [monthBefore]) : []), ...cancelledOf(context, sales)];
+    const earlier = [...notesBefore(context, first!), ...cancelledOf(context, sales)];
     const descontoCondicional =
       living.length || groups.length > 1
         ? 0
