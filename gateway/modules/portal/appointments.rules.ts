@@ -173,7 +173,7 @@ function whenText(context: Context, { startTime, scheduleId }: EventJson): strin
   return `${dayText(day)} às ${time}`;
 }
 
-const tellBooked = (context: Context, event: EventJson, name: string, before?: EventJson): void =>
+export const tellBooked = (context: Context, event: EventJson, name: string, before?: EventJson): void =>
   void notify(context, {
     event: booked,
     title: `${event.customerName} ${before ? "mudou o" : "marcou um"} horário`,

@@ -34,6 +34,7 @@ import {
   servicesOf,
   shownAgreements,
 } from "./agreements.ts";
+import { tellBooked } from "./appointments.rules.ts";
 import { demandFewOpen, slotsOf, zoneOf } from "./bookings.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { sellerOf } from "./sellers.ts";
@@ -228,7 +229,10 @@ function request(
     // A signed-in customer who cannot pay online pays at the company, so nothing is awaited.
     const isAwaited = isPublic || payAddress(context, order);
     const minutes = owner.authorizationPaymentMinutes || (isAwaited ? USUAL_MINUTES : 0);
-    return minutes && isUnpaid(order) ? hold(context, order, minutes) : order;
+    if (minutes && isUnpaid(order)) return hold(context, order, minutes);
+    // Of what was paid `taken.rules.ts` tells.
+    if (event && isUnpaid(order)) tellBooked(context, event, names);
+    return order;
   });
 }
 

@@ -29,6 +29,7 @@ import { makeToken } from "../../core/access/proofs.ts";
 import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { workOfDay } from "../../core/starting.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
@@ -173,6 +174,21 @@ describe("a membership card", () => {
     const late = (await takeOut(customers.cleo)).contract;
     at("2027-02-20T15:00:00Z");
     expect(day(pay(late.id!).contract!.recurrenceDueDate)).toBe("2028-02-20");
+  });
+
+  it("that was paid in the portal is told to the staff, once", async () => {
+    const titles = () => inboxOf(world.as("loja.admin"), "loja.admin").flatMap(({ title, body }) => title + " " + body);
+    const told = () => titles().filter((text) => /Carteirinha .* pelo portal Dora · Plano/.test(text)).length;
+    const person = system.records(PersonSchema).create({ name: "Dora", contacts: [{ email: "dora@x.example" }] });
+    const dora = new Context(world.store, {
+      orgId: "loja",
+      customer: createAccount(system, person, { status: "active" }),
+    });
+    const body = { serviceId: "plan", termsAccepted: true };
+    const { contract } = await call<{ contract: PortalContractJson }>(dora, "POST", "/portal/contracts", body);
+    const before = told();
+    pay(contract.id!);
+    expect([before, told()]).toEqual([0, 1]);
   });
 
   it("shows a photo once it was approved, and takes pictures only", async () => {
