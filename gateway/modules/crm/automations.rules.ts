@@ -88,7 +88,13 @@ function prepared(
 }
 
 rule(method.create, ({ pipelineAutomation = {} }, context) => ({
-  pipelineAutomation: automations(context).create(prepared(context, pipelineAutomation)),
+  // A rule acts once for a deal, which its id tells: those of a copy are rules of their own.
+  pipelineAutomation: automations(context).create(
+    prepared(context, {
+      ...pipelineAutomation,
+      rules: pipelineAutomation.rules?.map((entry) => ({ ...entry, id: "" })),
+    }),
+  ),
 }));
 rule(method.update, ({ id, pipelineAutomation = {}, updateMask }, context) => {
   const key = id || pipelineAutomation.id || "";

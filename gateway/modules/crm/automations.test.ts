@@ -312,6 +312,14 @@ it("loses no deal that has become a sale, though nobody has closed it", async ()
   expect(outcomes).toEqual(["DEAL_OUTCOME_CONCLUDED", "DEAL_OUTCOME_LOST"]);
 });
 
+it("acts by a copied automation too for the deals for which the original has acted", async () => {
+  const letter = (subject: string) => action("send_email", { subject, body: "Oi" });
+  const { rules = [] } = await save([{ stageId: "a", actions: [letter("Recebemos")] }]);
+  await save([{ ...rules[0], stageId: "b", actions: [letter("Sua proposta")] }]);
+  moveDeal(ana, deal().id!, { stageId: "b" });
+  expect(mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject)).toEqual(["Sua proposta", "Recebemos"]);
+});
+
 it("counts the days of a lost deal anew once it is taken up again, and not after a slip", async () => {
   const trigger = { type: "stuck_in_stage_days", days: 5 };
   await save([{ trigger, actions: [action("create_activity", { title: "Está parada" })] }]);

@@ -72,8 +72,11 @@ function demandUnused(context: Context, before: PipelineJson, after: PipelineJso
   }
 }
 
+// A copied funnel has stages of its own, so that a deal that changes the funnel enters one.
 rule(PipelineService.method.create, ({ pipeline = {} }, context) => ({
-  pipeline: pipelines(context).create(prepared(pipeline)),
+  pipeline: pipelines(context).create(
+    prepared({ ...pipeline, stages: pipeline.stages?.map((stage) => ({ ...stage, id: "" })) }),
+  ),
 }));
 
 rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context) => {

@@ -94,6 +94,12 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
     };
   }
 
+  /** A copy writes to nobody beside the original before somebody has changed and activated it. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    Object.assign(this.record, { status: "draft", rules: this.record.rules.map((rule) => ({ ...rule, id: "" })) });
+  }
+
   /** Funnel and state are looked for as the list shows them. */
   override buildListRequest(params: ListParams): AnyRecord {
     const request = super.buildListRequest(params);

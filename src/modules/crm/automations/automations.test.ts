@@ -26,6 +26,13 @@ it("counts the runs of a window, and without one those of all times", () => {
   expect(computeRunStats([]).successRate).toBe(0);
 });
 
+it("begins a copy as a draft, beside which the original goes on alone", () => {
+  const service = new PipelineAutomationService();
+  service.setRecord({ id: "1", name: "Vendas", status: "active", rules: [{ id: "r", stageId: "a" }] } as never);
+  service.cloneRecord();
+  expect(service.record).toMatchObject({ name: "Vendas", status: "draft", rules: [{ id: "", stageId: "a" }] });
+});
+
 it("completes rules that say little", () => {
   expect(
     normalizeRules([
