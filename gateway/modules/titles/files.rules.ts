@@ -235,18 +235,30 @@ const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, 
     .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 
 /**
- * The title from an earlier file that somebody has cancelled here since, such as a debt that was let off: the other program still lists it. Whoever
- * has cancelled all of that file brings it anew.
+ * Finds what an earlier file has brought by a line as it is now, whatever was agreed with the customer since: the other program goes on listing a
+ * debt that was paid here on a later day, paid for less, or let off.
  */
-const cancelledHere = (
-  context: Context,
-  { tipo, pessoaId, numDocumento = "", parcela, vencimento, valor }: ContasJson,
-): ContasJson | undefined =>
-  titles(context)
-    .list({ match: { tipo, pessoaId, situacao: "CANCELADO" }, conditions: [broughtDebt] })
-    .filter((other) => (other.numDocumento ?? "") === numDocumento && (other.parcela ?? "") === (parcela ?? ""))
-    .filter((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && toCents(other.valor) === toCents(valor))
-    .find(({ importadaEm }) => titles(context).exists({ match: { importadaEm, situacao: ["PENDENTE", "QUITADO"] } }));
+function broughtBefore(context: Context, importadaEm: string): (title: ContasJson) => ContasJson | undefined {
+  const markOf = ({ numDocumento = "", parcela = "", vencimento, valor }: ContasJson) =>
+    [numDocumento, parcela, vencimento && dayOf(vencimento), toCents(valor)].join(" ");
+  const known = new Map<string, Map<string, string>>();
+  const marksOf = ({ tipo, pessoaId = "" }: ContasJson) => {
+    const earlier = titles(context)
+      .list({ match: { tipo, pessoaId }, conditions: [broughtDebt] })
+      .filter((title) => title.importadaEm !== importadaEm);
+    const marks = earlier.flatMap(({ id = "" }) =>
+      titles(context)
+        .versions(id)
+        .map(({ data }) => [markOf(data as ContasJson), id] as const),
+    );
+    known.set(pessoaId, new Map(marks));
+    return known.get(pessoaId)!;
+  };
+  return (title) => {
+    const id = (known.get(title.pessoaId!) ?? marksOf(title)).get(markOf(title));
+    return id ? titles(context).find(id) : undefined;
+  };
+}
 
 /** Debts that repeat themselves are due at least so many days apart. */
 const WEEK = 7;
@@ -358,6 +370,7 @@ rule(ContasService.method.import, async (request, context) => {
   const isListed = (title: ContasJson) => dues.has(dueOf(title));
   const correctedBy = editions(context, lines);
   const importadaEm = new Date().toISOString();
+  const earlier = broughtBefore(context, importadaEm);
   const usualDay = deAntes ? addDays(`${today().slice(0, 7)}-01`, -1) : today();
   // Nothing is due before it is owed.
   const dayOfIssue = ({ createdAt, vencimento }: ContasJson): string | undefined => {
@@ -410,7 +423,10 @@ rule(ContasService.method.import, async (request, context) => {
     const lack = bringAccounts(names, title);
     if (lack) return missing(...lack);
     if (!importAccount) return "unchanged" as const;
-    const same = knownTitle(context, title, isListed, brought.valor);
+    const before = earlier(title);
+    const isOver = before && before.situacao !== "PENDENTE";
+    if (isOver && before.situacao !== "CANCELADO") return "unchanged" as const;
+    const same = knownTitle(context, title, isListed, brought.valor) ?? (isOver ? undefined : before);
     if (same && !updateIfExists) return "unchanged" as const;
     // A title of this document that is not in the file: either its due date has changed, or the line is another instalment.
     const moved =
@@ -434,11 +450,12 @@ rule(ContasService.method.import, async (request, context) => {
     }
     const known = same ?? moved ?? corrected;
     if (known) return bringUpToDate(context, known, title, { ...record, divida });
-    const cancelled = cancelledHere(context, title);
-    if (cancelled)
+    // Whoever has cancelled all of an earlier file brings it anew.
+    const others = { importadaEm: before?.importadaEm, situacao: ["PENDENTE", "QUITADO"] };
+    if (before && titles(context).exists({ match: others }))
       return missing(
         "Contas canceladas aqui",
-        `${titleLabel(cancelled)} foi cancelada aqui: se ela ainda é devida, exclua a cancelada e importe de novo`,
+        `${titleLabel(before)} foi cancelada aqui: se ela ainda é devida, exclua a cancelada e importe de novo`,
       );
     const contract = kind === "rec" ? billedByContract(context, title) : undefined;
     if (contract)

@@ -9,7 +9,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
-import { titles } from "./shared/titles.ts";
+import { bookPayment, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -271,4 +271,19 @@ it("a debt that was let off here doesn't come back with the next file, unless al
   expect(await bringList(ivo, ada)).toMatchObject({ success: 1 });
   for (const name of ["Ivo", "Ada"]) await cancel(name);
   expect(await bringList(ivo, ada)).toMatchObject({ success: 2 });
+});
+
+it("a debt that was paid here on another day, or for less, doesn't come back with the next file", async () => {
+  const rows = ["Gil;10/04/2027;90,00", "Lia;10/04/2027;30,00", "Noé;10/04/2027;50,00"];
+  const bringList = () => bring([], { fileContent: ["Cliente;Vencimento;Valor", ...rows].join("\n"), tipo: "rec" });
+  await bringList();
+  for (const [pessoaNome, contas] of [
+    ["Gil", { vencimento: "2027-04-30T03:00:00Z" }],
+    ["Lia", { valor: 25 }],
+  ] as const) {
+    const { id } = titles(ana).first({ match: { pessoaNome } })!;
+    await shop.call(ana, "PUT", `/contas/${id}`, { contas, updateMask: { paths: Object.keys(contas) } });
+    bookPayment(ana, id!, { tipoPagamento: "PIX", valor: pessoaNome === "Gil" ? 90 : 25, isWhole: true });
+  }
+  expect(await bringList()).toMatchObject({ total: 3, success: 0, failed: 0 });
 });
