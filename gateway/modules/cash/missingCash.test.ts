@@ -90,9 +90,13 @@ it("none of the change that one till gives another, whoever of the two types it 
   vi.useRealTimers();
   await type("rui", "sangria", 30);
   const notes = [await shop.count("lia", 100), await shop.count("rui", 95)].flatMap(closingNotes).map(plain);
-  expect(notes).toEqual(
-    ["5,00", "30,00"].map((sum) => expect.stringMatching(`R\\$ ${sum} saíram da gaveta e da empresa`)),
-  );
+  // It is named as well: the manager may have brought as much to one of them, and the other one has kept his own.
+  expect(notes.map((one) => one.match(/R\$ (.*) \(/)?.[1])).toEqual([
+    "50,00 saíram da gaveta para o caixa de rui",
+    "20,00 saíram da gaveta para o caixa de lia",
+    "5,00 saíram da gaveta e da empresa",
+    "30,00 saíram da gaveta e da empresa",
+  ]);
   const moved = shop.people.ana.records(MovimentoCaixaSchema).list({ match: { source: ["SANGRIA", "SUPRIMENTO"] } });
   const outside = moved.filter((one) => staysOutside(shop.people.ana, one)).map(({ valor = 0 }) => valor);
   expect(outside.toSorted((one, other) => one - other)).toEqual([-30, -5, 30]);

@@ -12,24 +12,28 @@ import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { documentSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { during } from "./balances.ts";
+import { turns } from "./turns.ts";
 
 /**
- * What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. Change for another till
- * is in the count of that one.
+ * What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. Change for another till is in the count of that
+ * one, and named as well: somebody could take out as much as the manager has just brought there.
  */
 export function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[] {
   const movements = context.records(MovimentoCaixaSchema);
   const source = "SANGRIA";
-  const isChange = ({ sourceId }: MovimentoCaixaJson) =>
-    movements.list({ match: { source: "SUPRIMENTO", sourceId } }).some(({ reversedById }) => !reversedById);
+  const tillOf = (sourceId = ""): string | undefined => {
+    const change = movements.list({ match: { source: "SUPRIMENTO", sourceId } }).find((one) => !one.reversedById);
+    return change?.turnoId && turns(context).find(change.turnoId)?.operadorNome;
+  };
   return movements
     .list({ match: { turnoId, source }, orderBy: [{ fieldName: "code" }] })
-    .filter((movement) => toCents(movement.valor) < 0 && !movement.reversedById && !isChange(movement))
+    .filter(({ valor, reversedById }) => toCents(valor) < 0 && !reversedById)
     .map(({ id, sourceId, createdAt: em, valor, descricao, userName }) => ({
       em,
       userName,
       valor: -Number(valor),
       contaNome: movements.list({ match: { source, sourceId } }).find((other) => other.id !== id)?.caixaNome,
+      trocoPara: tillOf(sourceId),
       descricao,
     }));
 }

@@ -67,6 +67,8 @@ const isUncounted = (line: ApuracaoJson): boolean => {
   return !countedAs && bringsMoney && (!isCard(line.modalidade) || isVoucher(line));
 };
 
+const whereTo = (place = ""): string => (place ? `para ${place}` : "e da empresa");
+
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
@@ -92,8 +94,8 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
       : []),
     ...sangrias.map(
-      ({ em, valor, contaNome, descricao, userName }) =>
-        `${formatDatetime(em, "HH:mm")}: ${formataDinheiro(valor)} saíram da gaveta ${contaNome ? `para ${contaNome}` : "e da empresa"} (${descricao})${userName && userName !== operadorNome ? `, por ${userName}` : ""}.`,
+      ({ em, valor, contaNome, trocoPara, descricao, userName }) =>
+        `${formatDatetime(em, "HH:mm")}: ${formataDinheiro(valor)} saíram da gaveta ${whereTo(trocoPara ? `o caixa de ${trocoPara}` : contaNome)} (${descricao})${userName && userName !== operadorNome ? `, por ${userName}` : ""}.`,
     ),
     ...entradasDeOutros.map(
       ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro para esta gaveta.`,
