@@ -16,6 +16,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
+import { findSigner } from "../settings/shared/installedCertificate.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 import { regimeFor } from "./shared/notes.ts";
 import { SAME_NOTE } from "./shared/twins.ts";
@@ -172,18 +173,43 @@ function tell(context: Context, order: PedidoJson, reason: string): void {
   notify(context, { event: refused, title, body: reason, actionUrl: "/nfse" });
 }
 
-/** Says once that notes wait for a rate, so that nobody issues the same ones elsewhere. */
-function tellWaiting(context: Context, waiting: readonly Entry[]): void {
+/** What all of a company's notes wait for. They go out by themselves once it is there. */
+interface Wait {
+  title: string;
+  body: string;
+  actionUrl: string;
+}
+
+const forRate: Wait = {
+  title: "As NFS-e automáticas esperam a alíquota da CBS",
+  body: "Elas saem sozinhas assim que a alíquota do ano estiver no sistema. Até lá, não emita as mesmas notas em outro lugar.",
+  actionUrl: "/assistente-fiscal",
+};
+
+/** Whoever has no valid certificate for so long notes his services elsewhere, or not at all. */
+const LONGEST_DAYS = 31;
+
+function forCertificate(context: Context): Wait | undefined {
+  try {
+    findSigner(context);
+    return undefined;
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return {
+      title: "As NFS-e automáticas esperam o certificado",
+      body: `${failure.message} Depois elas saem sozinhas: não emita as mesmas notas em outro lugar.`,
+      actionUrl: "/configuracoes?aba=fiscal",
+    };
+  }
+}
+
+/** Says once that notes wait, so that nobody issues the same ones elsewhere. */
+function tellWaiting(context: Context, waiting: readonly Entry[], wait: Wait): void {
   const [first] = waiting;
-  if (waiting.some(({ data }) => data.told)) return;
+  if (waiting.some(({ data }) => data.told === wait.title)) return;
   context.transaction(() => {
-    context.store.put(DUE, "", { id: first.id, data: { ...first.data, told: true } });
-    notify(context, {
-      event: refused,
-      title: "As NFS-e automáticas esperam a alíquota da CBS",
-      body: "Elas saem sozinhas assim que a alíquota do ano estiver no sistema. Até lá, não emita as mesmas notas em outro lugar.",
-      actionUrl: "/assistente-fiscal",
-    });
+    context.store.put(DUE, "", { id: first!.id, data: { ...first!.data, told: wait.title } });
+    notify(context, { event: refused, ...wait });
   });
 }
 
@@ -196,13 +222,16 @@ export async function issueDue(store: Store): Promise<void> {
 async function issueOf(context: Context, due: readonly Entry[]): Promise<void> {
   // The note belongs to the day on which it became due, also when midnight comes first.
   const dayOfDue = ({ data }: Entry) => data.since as string | undefined;
-  const { waiting, ready = [] } = Object.groupBy(due, (one) => {
+  const uncertified = forCertificate(context);
+  const earliest = startOf(addDays(today(), -LONGEST_DAYS));
+  const waits = Map.groupBy(due, (one) => {
     const note = { dataCompetencia: dayOfDue(one) };
-    return missingRates(note, regimeFor(context, note)) ? "waiting" : "ready";
+    if (missingRates(note, regimeFor(context, note))) return forRate;
+    return (dayOfDue(one) ?? "") > earliest ? uncertified : undefined;
   });
-  if (waiting) tellWaiting(context, waiting);
+  for (const [wait, waiting] of waits) if (wait) tellWaiting(context, waiting, wait);
   // After an internal error, try the sale again later, and go on with the others.
-  for (const one of ready) await quietly(() => issueOne(context, one.id, dayOfDue(one)));
+  for (const one of waits.get(undefined) ?? []) await quietly(() => issueOne(context, one.id, dayOfDue(one)));
 }
 
 async function issueOne(context: Context, id: string, dataCompetencia?: string): Promise<void> {

@@ -1677,6 +1677,41 @@ describe("by themselves", () => {
     vi.setSystemTime(moment);
   });
 
+  it("notes that become due without a valid certificate come once it is renewed, and people hear of it once", async () => {
+    const moment = new Date();
+    const admin = companies.as("oficina.admin");
+    const install = (until: string) => {
+      const certificate = issue({ name: "OFICINA:12345678000276", until: new Date(until) });
+      installCertificate(admin, pack([certificate]), "senha-a1");
+    };
+    install("2026-12-22T12:00:00Z");
+    vi.setSystemTime(new Date("2026-12-23T15:00:00Z"));
+    const servicos = [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }];
+    const ids: string[] = [];
+    for (const nome of ["Um", "Dois"]) {
+      const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+        pedido: {
+          ...{ tipo: "TIPO_CONTRACT", pessoa: { nome, cpfCnpj: tomador.cpfCnpj, ...address }, servicos },
+          contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+          dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+        },
+      });
+      ids.push(pedido.id!);
+    }
+    const issued = async () => {
+      await issueDue(companies.store);
+      const found = await Promise.all(ids.map((id) => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)));
+      return found.map(({ pedido }) => pedido.nfseSituacao || "");
+    };
+    for (let i = 0; i < 2; i++) expect(await issued()).toEqual(["", ""]);
+    const told = inboxOf(admin, "oficina.admin").filter(({ title }) => title?.includes("esperam o certificado"));
+    expect(told).toHaveLength(1);
+    vi.setSystemTime(new Date("2026-12-24T15:00:00Z"));
+    install("2027-12-22T12:00:00Z");
+    expect(await issued()).toEqual(["AUTORIZADA", "AUTORIZADA"]);
+    vi.setSystemTime(moment);
+  });
+
   it("a month gets its note as it begins, or once the gateway runs again, and no month of long ago does", async () => {
     const moment = new Date();
     const made = [];
