@@ -2,7 +2,7 @@ import type { ExportRequestJson } from "#schema/contas/operations_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { downloadFile } from "@/core/format/files";
 import { subscribeRealtime } from "@/core/realtime";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
 import { titleKinds } from "@/modules/titles/shared/kinds";
 
@@ -15,6 +15,8 @@ interface JobEvent {
 
 /** Interval of polling, since an event may be missed while the connection is lost. */
 const POLL_MS = 4000;
+/** The file is asked for so often while the connection is lost. */
+const LOST_TRIES = 30;
 const TITLE = "Exportação de contas";
 
 /** The file once it is there. */
@@ -50,13 +52,19 @@ export async function startExport(service: ContaService, request: ExportRequestJ
   void follow();
 
   async function follow() {
+    let lost = 0;
+    const fetched = () =>
+      fetchFile(service, id).catch((failure: unknown) => {
+        if (!hasErrorCode(failure, "NO_RESPONSE") || ++lost > LOST_TRIES) throw failure;
+        return undefined;
+      });
     const own = (wanted: string) => events.find(([name, event]) => name === wanted && event.job_id === id)?.[1];
     try {
       for (;;) {
         const failed = own("failed");
         if (failed) throw new Error(failed.message);
         const done = own("done");
-        const file = await fetchFile(service, id);
+        const file = await fetched();
         if (file) {
           const name =
             done?.file_name ||
