@@ -20,11 +20,13 @@ import {
 } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { inPortions } from "../../core/pieces.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
@@ -269,6 +271,15 @@ rule(PortalService.method.listCards, (_request, context) => {
   return { cards, backgroundUrl };
 });
 
+const photoSent = defineEvent({
+  key: "portal.carteirinha.foto",
+  name: "Foto de carteirinha a conferir",
+  description: "Um cliente enviou a foto da carteirinha pelo portal, e ela só aparece depois da conferência",
+  group: "portal",
+  permission: "vendas.carteirinha.altera",
+  hasGroups: true,
+});
+
 rule(PortalService.method.uploadContractPhoto, ({ id, file, fileName }, context) => {
   const card = ownDocument(context, id, CARD);
   if (card.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada.");
@@ -285,6 +296,13 @@ rule(PortalService.method.uploadContractPhoto, ({ id, file, fileName }, context)
       ),
     { right: null },
   );
+  notify(context, {
+    event: photoSent,
+    title: `${card.pessoa?.nome} enviou a foto da carteirinha`,
+    body: "Ela aparece no portal depois da sua conferência.",
+    actionUrl: documentPath(card),
+    tag: id,
+  });
   return { contract: contractView(context, changed) };
 });
 

@@ -5,6 +5,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder, changeOrder, orders } from "../orders/shared/orders.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -151,4 +152,15 @@ it("ends the codes that ask for what is no longer owed, and keeps those for a pa
   charges(visitor).update(unsure, { ...charges(visitor).get(unsure), timeout: true });
   take(5);
   expect(status(unsure)).toBe("PENDING");
+});
+
+it("tells who sold it that a customer has paid, unless he has just shown the code himself", () => {
+  const ana = shop.as("loja.admin");
+  const sell = (by: Context) => {
+    const produtos = [{ id: "a", produtoId: "cera", nome: "Cera", quantidade: 1, valorUnitario: 27.5 }];
+    const order = createOrder(ana, { tipo: "ped", pessoa: { nome: "Nilo" }, produtos });
+    settleCharge(by, chargePix(by, order, method()).charge.id!);
+    return inboxOf(ana, "loja.admin").filter(({ title }) => title === `Pedido Nº ${order.numero} foi pago`).length;
+  };
+  expect([sell(visitor), sell(ana)]).toEqual([1, 0]);
 });
