@@ -176,6 +176,15 @@ export class DealService extends BaseCrudService<Deal> {
     });
   }
 
+  /** A copy of a deal that was won or lost is a new one, on the board with the others. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { outcome, lossReasonId, lossReasonName, sequence } = emptyData();
+    const own = { outcome, lossReasonId, lossReasonName, sequence };
+    Object.assign(this.record, { status: "STATUS_OPEN", interactions: [], resolvedAt: undefined, ...own });
+    Object.assign(this.record.dealData!, own);
+  }
+
   /** What create and update send: the deal data are nested again, and nothing goes along that the server writes. */
   override prepareRecord(deal: Deal): AnyRecord {
     const given = (name: keyof DealDataJson): unknown => (isSet(deal[name]) ? deal[name] : deal.dealData?.[name]);
