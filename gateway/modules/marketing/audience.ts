@@ -12,6 +12,7 @@ import {
 } from "#schema/marketing/segment/segment_pb.js";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
+import { messagePhone } from "../../../src/modules/people/shared/billedAddress.ts";
 import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { inReaderThread } from "../../core/threads.ts";
@@ -194,11 +195,13 @@ export function asRegistered(context: Context, contact: ContactJson): ContactJso
     return !own || person.contacts?.some((one) => one[name] && addressKey(one[name]) === own);
   };
   const { company, email, phone } = toContact(person);
+  // Lists name the number that stood first in the register, which may be that of the house.
+  const own = contact.phone && !isMobileNumber(contact.phone) ? messagePhone(person.contacts) : contact.phone;
   return {
     ...contact,
     company,
     email: stays("email") ? contact.email : email,
-    phone: stays("phone") ? contact.phone : phone,
+    phone: stays("phone") ? own : phone,
   };
 }
 

@@ -74,8 +74,13 @@ rule(RecompraService.method.listRepurchases, ({ from, to, statuses = [], custome
   };
 });
 
-function chosen(context: Context, orderId = "", lineIds: readonly string[] = []): RepurchaseJson[] {
-  const found = lineIds.flatMap((lineId) => reminders(context).find(reminderId(orderId, lineId)) ?? []);
+function chosen(
+  context: Context,
+  orderId = "",
+  lineIds: readonly string[] = [],
+  ids: readonly string[] = lineIds.map((lineId) => reminderId(orderId, lineId)),
+): RepurchaseJson[] {
+  const found = ids.flatMap((id) => reminders(context).find(id) ?? []);
   if (!found.length) throw notFound("Este lembrete não existe mais.");
   return found.map((reminder) => withContacts(context, reminder));
 }
@@ -160,7 +165,7 @@ async function textOf(
     "cliente.nome": customerName ?? "",
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
-    "produto.nome": listed(lines.map((line) => calledName(context, line))),
+    "produto.nome": listed([...new Set(lines.map((line) => calledName(context, line)))]),
     "pedido.numero": String(orderNumber ?? ""),
   };
   const { title: subject, content } = wordsBy(template, channel, values);
@@ -170,6 +175,8 @@ async function textOf(
 interface Sending {
   orderId?: string;
   lineIds?: readonly string[];
+  /** Reminders of several sales, in place of the lines of one. */
+  ids?: readonly string[];
   channel?: string;
   destination?: string;
   integrationId?: string;
@@ -181,9 +188,9 @@ const names: Record<string, string> = { whatsapp: "WhatsApp", email: "e-mail", s
 
 async function messageOf(
   context: Context,
-  { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp }: Sending,
+  { orderId, lineIds, ids, channel, destination, integrationId, messageTemplateId, localApp }: Sending,
 ): Promise<{ way: Way; text: Text }> {
-  const lines = chosen(context, orderId, lineIds);
+  const lines = chosen(context, orderId, lineIds, ids);
   const way = wayTo(context, lines[0], channel, destination, integrationId, localApp);
   return { way, text: await textOf(context, lines, way.channel, messageTemplateId, integrationId) };
 }
@@ -196,13 +203,13 @@ function demandWilling(context: Context, address: string): void {
 
 /** Sends one message for the lines of an order. They are marked as sent in the same transaction, so that a double click sends once. */
 async function sendNow(context: Context, sending: Sending) {
-  const { orderId, lineIds, integrationId, localApp = false } = sending;
+  const { orderId, lineIds, ids, integrationId, localApp = false } = sending;
   const { way, text } = await messageOf(context, sending);
   if (!localApp) demandWilling(context, way.to);
   const foot = () =>
     way.name === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, way.to) } : undefined;
   return context.transaction(() => {
-    const open = chosen(context, orderId, lineIds).filter(isOpen);
+    const open = chosen(context, orderId, lineIds, ids).filter(isOpen);
     if (!open.length) throw new Refusal(409, "LEMBRETE_ENVIADO", "Este lembrete já foi enviado ou encerrado.");
     const [message] = localApp
       ? []
@@ -389,8 +396,9 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
   const isOrdered = orderedAlready(context, open, now);
   const due = open.filter((reminder) => !isBooked(reminder) && !isOrdered(reminder));
   if (!due.length) return 0;
-  const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
-  for (const [orderId, lines] of byOrder) {
+  // Who has bought twice on a day hears of both purchases at once.
+  const byCustomer = [...Map.groupBy(due, ({ customerId, orderId }) => customerId || orderId!).values()];
+  for (const lines of byCustomer) {
     // Check again: the staff may have sent, postponed or dismissed some meanwhile.
     const stillDue = () =>
       lines
@@ -411,7 +419,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
       note({}, STAFF_TOLD, "Cliente sem contato");
     else {
       try {
-        await sendNow(context, { orderId, lineIds: left.map(({ lineId }) => lineId!) });
+        await sendNow(context, { orderId: left[0].orderId, ids: left.map(({ id }) => id!) });
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
         if (failure.code === REFUSED) note({}, STAFF_TOLD, failure.message);
@@ -432,7 +440,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     body: shown,
     actionUrl: "/recompras",
   });
-  return byOrder.length;
+  return byCustomer.length;
 }
 
 const RUNS = "gateway.RepurchaseRun";
@@ -456,6 +464,6 @@ defineJob({
   run: async ({ store, orgs }) => {
     let count = 0;
     for (const { id: orgId = "" } of orgs.list()) count += await remindCustomers(new Context(store, { orgId }));
-    return `${count} ${count === 1 ? "venda lembrada" : "vendas lembradas"}`;
+    return `${count} ${count === 1 ? "cliente lembrado" : "clientes lembrados"}`;
   },
 });

@@ -114,6 +114,26 @@ it("goes out on its day, after a postponement that counts from today", async () 
   });
 });
 
+it("writes once to who has bought twice on a day", async () => {
+  at("2026-03-02T10:00");
+  await sell("caio");
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "caio", nome: "Caio" },
+      produtos: [{ id: "c", produtoId: "cafe", quantidade: 1, recompraDias: 30 }],
+    },
+  });
+  await post(`/pedidos/${pedido.id}/payments`, {
+    payments: [{ id: "twice", formaPagamentoId: "cash", valorPago: pedido.valorTotal }],
+  });
+  const before = mailsTo("caio@x.example").length;
+  at("2026-04-01T09:00");
+  await remindCustomers(ana);
+  expect(mailsTo("caio@x.example")).toHaveLength(before + 1);
+  expect(all().map(({ status }) => status)).toEqual(Array(2).fill("REPURCHASE_STATUS_SENT"));
+});
+
 it("follows the register's interval wherever it is sold, and the address that the customer has on that day", async () => {
   at("2026-03-02T10:00");
   const id = await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1 }]);
