@@ -724,6 +724,17 @@ it("gives a first purchase its discount once, while other sales and carts of the
   expect(more.pedido.valorTotal).toBe(384.75);
   ana.records(PedidoSchema).remove(bread.id!);
   for (const { id } of [first, second]) await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  // Each of several quotes has it, until one of them is sold.
+  const quote = await order({
+    tipo: "orc",
+    pessoa: { id: "saulo" },
+    produtos: [{ produtoId: "cesta", quantidade: 1 }],
+  });
+  const sold = await buy();
+  await post(`/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 180 }] });
+  const later = await post(`/pedidos/${quote.id}/produtos`, { product: { produtoId: "mel", quantidade: 1 } });
+  expect([quote.valorTotal, sold.valorTotal, later.pedido.valorTotal]).toEqual([180, 180, 227.5]);
+  for (const { id } of [quote, sold]) ana.records(PedidoSchema).remove(id!);
   const cart = ana.records(PedidoSchema).create({
     tipo: "cart",
     situacao: "PENDENTE",

@@ -205,14 +205,14 @@ export function firstPurchase(context: Context, customer: Customer = {}, orderId
     Boolean((known && pessoa?.id === known.id) || (cpfCnpj && onlyCpfCnpj(pessoa?.cpfCnpj) === cpfCnpj));
   const own = orderId ? orders(context).find(orderId) : undefined;
   // A cart gets today's discounts: several of one visitor are no promise.
-  if (own && own.tipo !== "cart" && isHis(own) && isForFirst(context, own)) return true;
+  const hasIt = own && own.tipo !== "cart" && isHis(own) && isForFirst(context, own);
   const isOther = ({ id }: PedidoJson) => id !== orderId;
+  const usedIt = (order: PedidoJson) => isOther(order) && isForFirst(context, order);
   const bought = (situacao: string, limit?: number) =>
     isKnownBy.flatMap((own) => orders(context).list({ match: { ...own, tipo: ["ped", "os"], situacao }, limit }));
-  if (bought("FECHADO", 2).some(isOther)) return false;
-  return ![...bought("PENDENTE"), ...promisedCarts(context).filter(isHis)].some(
-    (order) => isOther(order) && isForFirst(context, order),
-  );
+  // Each of several quotes has it, until one of them is ordered.
+  if (hasIt ? bought("FECHADO").some(usedIt) : bought("FECHADO", 2).some(isOther)) return false;
+  return ![...bought("PENDENTE"), ...promisedCarts(context).filter(isHis)].some(usedIt);
 }
 
 /** The rules for this customer. His purchases are only queried if a rule depends on them. */
