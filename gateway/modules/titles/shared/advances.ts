@@ -116,7 +116,7 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
 const ADVANCE = /\b(vales?|adiant\w*)\b/;
 /** Food and bus fares are no advance. */
 const FARES = /\b(vales?|adiant\w*)\W+(refei|alim|transp|comb|cult)\w*/;
-const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
+export const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
 
 /** Whether it was an advance for whom the bill is owed, and the word isn't of his name: "Leite Vale do Sol". */
 export function isCalledAdvance({ descricao }: Named, { pessoaNome }: ContasJson): boolean {

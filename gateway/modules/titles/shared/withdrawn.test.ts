@@ -1,7 +1,7 @@
 /** A driver is paid from the till, and the bill for it is entered days later. */
 import "../../../core/zone.ts";
 import { afterAll, expect, it, vi } from "vitest";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
@@ -516,6 +516,34 @@ it("asks about a supplier's bill that falls due weeks after his driver was paid 
   ]);
   const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 100 };
   expect(await outcome(call(ana, "POST", "/contas/add-pagamento", { id: round!.id, pagamento }))).toBe("done");
+  vi.useRealTimers();
+});
+
+it("asks about the bill of a carrier who was paid on arrival a week before", async () => {
+  const shop = makeShop("carriers");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const name = "Transportes Ligeiro Ltda";
+  const pessoaId = ana.records(PersonSchema).create({ name }).id;
+  const leave = (valor: number, descricao: string, more = {}) => {
+    const cash = { caixa: shop.safe, valor, operacao: "d", tipoPagamento: "DINHEIRO", descricao, ...more };
+    return call(ana, "POST", "/movimento-caixa", { movimentoCaixa: cash });
+  };
+  await leave(450, "Frete da entrega", { pessoaId });
+  await leave(320, "Frete Ligeiro");
+  await leave(280, "Frete das toras");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 7 * 86_400_000 });
+  const pay = async (valor: number) => {
+    const typed = { descricao: "Frete, CT-e", valor, pessoaId, pessoaNome: name, vencimento: new Date().toISOString() };
+    const { contas } = await call<{ contas: ContasJson }>(ana, "POST", "/contas", { tipo: "pag", contas: typed });
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: contas.id, pagamento }));
+  };
+  expect([await pay(450), await pay(320), await pay(280)]).toEqual([
+    expect.stringMatching(/450,00 saíram/),
+    expect.stringMatching(/320,00 saíram/),
+    "done",
+  ]);
   vi.useRealTimers();
 });
 

@@ -34,6 +34,7 @@ import {
   sentUnexplained,
   stillToTakeOff,
   takenOff,
+  wordsIn,
 } from "./advances.ts";
 import { debtOn } from "./debt.ts";
 import { owedBack, setOff } from "./owedBack.ts";
@@ -155,6 +156,13 @@ const replacedAt = (context: Context, dataHora?: string): MovimentoCaixaJson | u
     .list({ match: { source: [...SOURCES], createdAt: dataHora } })
     .find((one) => one.reversesId && Number(one.valor) > 0);
 
+/** Whether it went to him, by any word of his name: that of a carrier or a workshop begins with what it does. */
+function isNamed(movement: MovimentoCaixaJson, title: ContasJson): boolean {
+  if (movement.pessoaId || isFor(movement, title)) return isFor(movement, title);
+  const said = new Set(wordsIn(movement.descricao));
+  return wordsIn(title.pessoaNome).some((word) => word.length > 3 && said.has(word));
+}
+
 /** When bills to him of just as much were paid on earlier days, in cash or otherwise. */
 function paidAsMuch(context: Context, { tipo, pessoaId, valor }: ContasJson, inCash: boolean): string[] {
   if (!pessoaId) return [];
@@ -195,13 +203,14 @@ function withdrawalFor(
   const isUnnamed = isUnnamedIn(context);
   const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents, gone));
   const equal = taken.filter(isJust(cents));
-  // A cashier has given back what a colleague had spent, and the office sends him as much the same evening. A cleaner gets as much each time.
+  // A cashier has given back what a colleague had spent, and the office sends him as much the same evening; a carrier was paid on arrival, and his
+  // bill comes a week later. A cleaner gets as much each time.
   if (!isCash(context, payment)) {
-    const isHis = (movement: MovimentoCaixaJson) => isFor(movement, title) && !isCalledAdvance(movement, title);
+    const isHis = (movement: MovimentoCaixaJson) => isNamed(movement, title) && !isCalledAdvance(movement, title);
     // Whoever hands a driver his money writes what he has brought, and not the name on the note. Round sums leave for other things, too.
     const isForDriver = isOfDelivery(title) && (cents % 10_00 !== 0 || taken.length === 1);
     const his = equal.findLast(
-      (movement) => isForDriver || (movement.createdAt! >= sinceDays(MARKET_DAYS) && isHis(movement)),
+      (movement) => isForDriver || (movement.createdAt! >= sinceDays(DAYS) && isHis(movement)),
     );
     return his && !paidAsMuch(context, title, false).length ? his : undefined;
   }
