@@ -396,12 +396,14 @@ function cycleFor(
   return { order, cycle, begins: startOf(cycle.start) };
 }
 
-/** Applies the approved batch to its contracts. */
+/** Applies the approved batch to its contracts, without those whose price somebody has raised himself while it waited. */
 const agree = (context: Context, lote: LoteJson): ItemLoteJson[] | undefined =>
   lote.itens?.map((item) => {
     const found = isWaiting(item) ? cycleFor(context, item) : undefined;
     if (!found) return item;
     const { order, cycle, begins } = found;
+    if (riseDay(context, lote.plan ?? {}, order) > dayOf(item.reajusteEm!))
+      return { ...item, canceladoEm: new Date().toISOString() };
     const { proprio: _, ...rise } = promisedRise(lote.plan ?? {}, item);
     const fact = { ...rise, cycle: cycle.number, batchId: lote.id, planName: lote.planName };
     const contract = settleContract(context, order, ({ facts }) => withRise(facts, fact));

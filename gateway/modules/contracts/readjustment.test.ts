@@ -5,10 +5,11 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type {
-  LoteJson,
-  ReadjustmentPlanJson,
-  SimulaResponseJson,
+import {
+  LoteSchema,
+  type LoteJson,
+  type ReadjustmentPlanJson,
+  type SimulaResponseJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
@@ -302,30 +303,6 @@ it("raises nobody again whose price somebody has raised himself some weeks befor
   expect((await due()).find(([value]) => value === 240)).toEqual([240, "2029-06-10"]);
 });
 
-it("raises nobody once more whose price somebody raises himself while the readjustment is agreed on", async () => {
-  at("2027-04-05");
-  const plan = await makePlan({ name: "Dez", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 20 });
-  const terms = { startDate: startOf("2026-06-10"), dueDate: startOf("2027-04-10") };
-  const pessoa = { id: ana.records(PersonSchema).create({ name: "Ugo", contacts: [{ email: "ugo@x.example" }] }).id };
-  const order = await contract(plan.id!, 300, terms, pessoa);
-  const may = await renew(order);
-  at("2027-05-12");
-  await readjustByPlan(clock);
-  const [line] = may.servicos!;
-  for (const more of [{}, { quantidade: 2 }])
-    await shop.call(ana, "PUT", `/pedidos/${may.id}/servicos/${line!.id}`, {
-      service: { ...line, valorUnitario: 330, ...more },
-    });
-  for (const day of ["2027-05-25", "2027-06-10"] as const) {
-    at(day);
-    await readjustByPlan(clock);
-    await renewContracts(clock);
-  }
-  expect(cyclesOf(ana, order).at(-1)!.valorTotal).toBe(660);
-  // Nobody is told of a price that stays.
-  expect(mailsTo(shop.store, "ugo@x.example")).toHaveLength(0);
-});
-
 it("leaves the price of a contract that was entered ahead of its new year", async () => {
   at("2027-01-20");
   const plan = await makePlan({
@@ -404,4 +381,34 @@ it("who pays a tenth less goes on doing so: his price rises by the percentage th
   const line = { servicoId: "curso", valorUnitario: 350, quantidade: 1, descontoValor: 35 };
   expect(risen(line, { percentual: 6 }, 0)).toMatchObject({ valorUnitario: 371, descontoValor: 37.1 });
   expect(risen(line, { valorFixo: 10 }, 10_00)).toMatchObject({ valorUnitario: 360, descontoValor: 35 });
+});
+
+it.each([
+  ["is agreed on", false],
+  ["waits for approval", true],
+])("raises nobody once more whose price somebody raises himself while the readjustment %s", async (_, aprovacao) => {
+  at("2027-04-05");
+  const plan = await makePlan({ name: "Dez", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 20, aprovacao });
+  const terms = { startDate: startOf("2026-06-10"), dueDate: startOf("2027-04-10") };
+  const email = `ugo-${aprovacao}@x.example`;
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Ugo", contacts: [{ email }] }).id };
+  const order = await contract(plan.id!, 300, terms, pessoa);
+  const may = await renew(order);
+  at("2027-05-12");
+  await readjustByPlan(clock);
+  const [line] = may.servicos!;
+  for (const more of [{}, { quantidade: 2 }])
+    await shop.call(ana, "PUT", `/pedidos/${may.id}/servicos/${line!.id}`, {
+      service: { ...line, valorUnitario: 330, ...more },
+    });
+  const lote = ana.records(LoteSchema).first({ match: { planId: plan.id } })!;
+  if (aprovacao) await post(`/readjustment-plans/batches/${lote.id}/approve`);
+  for (const day of ["2027-05-25", "2027-06-10"] as const) {
+    at(day);
+    await readjustByPlan(clock);
+    await renewContracts(clock);
+  }
+  expect(cyclesOf(ana, order).at(-1)!.valorTotal).toBe(660);
+  // Nobody is told of a price that stays.
+  expect(mailsTo(shop.store, email)).toHaveLength(0);
 });
