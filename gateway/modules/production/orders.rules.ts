@@ -14,7 +14,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
-import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
+import { isStanding, type StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
@@ -24,6 +24,7 @@ import { livesOn } from "../../core/uses.ts";
 import { lastMoment } from "../../core/zone.ts";
 import { followRenamed } from "../stock/shared/batches.ts";
 import { followLocationNames } from "../stock/shared/locations.ts";
+import { movedBy } from "../stock/shared/sameGoods.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSeparation, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
@@ -196,6 +197,18 @@ function toldByColleague(context: Context, produtoId = "", quantity: number): Pr
     : undefined;
 }
 
+/** Asks about pieces that somebody has entered by hand lately, such as whoever takes them from the kitchen. Once they are others, so are the next ones. */
+function demandNotEntered(context: Context, produtoId = "", quantidade: number, isSame?: boolean): void {
+  const find = (source: StockSource) =>
+    movedBy(context, { origemId: "" }, [{ lineId: "", produtoId, quantidade }], [source]);
+  const entered = isSame === false ? undefined : find("MANUAL");
+  const made = entered && find("PRODUCAO");
+  if (!entered || (made && made.at > entered.at)) return;
+  const text = `Estas mercadorias já entraram ${entered.name}`;
+  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `${text}?`);
+  throw invalid(`${text}. Cancele essa entrada e registre aqui a produção, que também dá baixa no material.`);
+}
+
 // --- Steps of an order
 
 rule(method.start, ({ id }, context) =>
@@ -259,6 +272,7 @@ rule(
           "JA_MOVIDO",
           `${told.entries!.at(-1)!.userName} já registrou hoje ${quantityText(quantity)} ${told.productUnit || "un"} de ${told.productName} (${orderLabel(told)}). É esta produção? Então ela não entra de novo.`,
         );
+      demandNotEntered(context, order.productId, quantity, sameGoods);
       const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
       const { inputStockName, outputStockName, ...rest } = order;
       const created = createProductionOrder(context, {

@@ -671,6 +671,11 @@ it("pieces that two colleagues report from one slip, or somebody enters by hand 
   expect(await outcome(ask("POST", "/stock-movement/finaliza", { movementId: entry.id }))).toContain(
     "JA_MOVIDO: Estas mercadorias já entraram pela ordem de produção",
   );
+  // Whoever takes them from the kitchen may be first.
+  await ask("POST", "/stock-movement/finaliza", { movementId: entry.id, sameGoods: false });
+  expect(await produce("shop.admin")).toContain("JA_MOVIDO: Estas mercadorias já entraram pela entrada nº");
+  expect(await produce("shop.admin", { sameGoods: true })).toContain("Cancele essa entrada");
+  await ask("POST", "/stock-movement/cancela", { movementId: entry.id, motivo: "Produção" });
   // Where both make as many, nobody is asked again.
   expect([await produce("caio", { sameGoods: false }), await produce("shop.admin"), stockOf(jam)]).toEqual([
     "done",
