@@ -197,7 +197,7 @@ function toldByColleague(context: Context, produtoId = "", quantity: number): Pr
     : undefined;
 }
 
-/** Asks about pieces that somebody has entered by hand lately, such as whoever takes them from the kitchen. Once they are others, so are the next ones. */
+/** Asks about pieces that somebody has entered by hand, such as whoever takes them from the kitchen. Once they are others, so are the next. */
 function demandNotEntered(context: Context, produtoId = "", quantidade: number, isSame?: boolean): void {
   const find = (source: StockSource) =>
     movedBy(context, { origemId: "" }, [{ lineId: "", produtoId, quantidade }], [source]);
