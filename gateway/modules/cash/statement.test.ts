@@ -9,6 +9,7 @@ import type {
   ResumoResponseJson,
   SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -487,6 +488,32 @@ it("a customer's Pix pays what was sold on store credit, also where that moves n
   const { lancamentoId, contaId, formaPagamentoId } = (await suggest()).find(({ valor }) => valor === 361.17)!;
   const answer = await post("conciliar", { itens: [{ lancamentoId, contaId, formaPagamentoId }] });
   expect([answer, balance() - before]).toMatchObject([{ conciliados: "1" }, 361_17]);
+});
+
+it("of equal instalments, one that was entered already came with the next one of that customer or his family", async () => {
+  const day = (ahead: number) => startOf(ago(-ahead));
+  const owing = ["Noa Rocha", "Otis Rocha", "Pia Moraes"].map((pessoaNome) => {
+    const pessoaId = ana.records(PersonSchema).create({ name: pessoaNome }).id;
+    const line = { pessoaId, pessoaNome, descricao: "Carnê", valor: 371 };
+    const lines = [0, 31, 62].map((ahead) => ({ ...line, key: String(ahead), vencimento: day(ahead) }));
+    return makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: pessoaNome }, lines);
+  });
+  const way = { nome: "Pix no balcão", tipoPagamento: "PIX", caixaId: bank };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(way);
+  const [noa, otis, pia] = owing as [ContasJson[], ContasJson[], ContasJson[]];
+  for (const [{ id }] of [noa, pia] as [ContasJson][]) {
+    const pagamento = { formaPagamentoId, valor: 371, caixaId: bank, dataHora: new Date().toISOString() };
+    await shop.call(ana, "POST", "/contas/add-pagamento", { id, tipo: "rec", pagamento });
+  }
+  await send(ofx(["MARTA ROCHA", "PIA MORAES"].map((name) => [0, "742.00", `PIX RECEBIDO ${name}`, name])));
+  for (const { id, valor } of await list("PENDENTE"))
+    if (valor === 742) await post("lancar", { lancamentoId: id, descricao: "Curso", mesmoDinheiro: "SIM" });
+  const paid = [noa, otis, pia].map((own) => own.map(({ id }) => titles(ana).get(id!).situacao === "QUITADO"));
+  expect(paid).toEqual([
+    [true, false, false],
+    [true, false, false],
+    [true, true, false],
+  ]);
 });
 
 it("proposes the instalment that a customer owes longest, and not that of the day, unless nobody has asked for it in months", async () => {

@@ -21,7 +21,7 @@ import { match } from "./matching.ts";
 import { moveFor } from "./moved.ts";
 import { matchWithRest } from "./paying.ts";
 import { namesSomebody, ofSender } from "./people.ts";
-import { isNamedIn, isSameNameIn, sendersAmong } from "./names.ts";
+import { isNamedIn, isPayerIn, isSameNameIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { groupsWith, openBeside } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
@@ -177,13 +177,18 @@ export const inSum: Recogniser = (asked) => {
   const isOwn = ({ lancamentoId }: SugestaoJson) => lancamentoId === line.id;
   const group = groupsWith(context, line).find((one) => one.some(isOwn));
   const own = group?.find(isOwn);
-  return (
-    own && {
-      question: bookedIn(asked, account.nome, own.descricao, onDay(own.data)),
-      about: group!.flatMap(({ movimentoCaixaIds = [] }) => movimentoCaixaIds),
-      agree: () => match(context, ...group!),
-    }
-  );
+  if (!own) return undefined;
+  const ids = group!.flatMap(({ movimentoCaixaIds = [] }) => movimentoCaixaIds);
+  // The sender's own payment may also have come with what he owes: somebody else's is of that amount by chance where all pay the same.
+  const others = ids.filter((id) => {
+    const { pessoaNome } = context.records(MovimentoCaixaSchema).get(id);
+    return pessoaNome && !isPayerIn(line.descricao, pessoaNome);
+  });
+  return {
+    question: bookedIn(asked, account.nome, own.descricao, onDay(own.data)),
+    about: others.length ? others : ids,
+    agree: () => match(context, ...group!),
+  };
 };
 
 /**
@@ -358,11 +363,16 @@ function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMone
   const invoices = more < owedIn(open) ? open.filter(({ title }) => title?.origem !== COMMISSION) : open;
   const left = more - owedIn(invoices);
   const [first] = invoices;
+  // What was entered that day and has no line of its own came with this one: then the rest pays what is due next, and not two debts of that amount.
+  const isTogether =
+    booked.every((one) => dayOf(one.createdAt!) === dayOf(line.data!)) &&
+    !openBeside(context, line).some(({ valor }) => booked.some((one) => one.valor === valor)) &&
+    invoices.some((_, place) => owedIn(invoices.slice(0, place + 1)) === more);
   const paying = first ? ` Os outros ${asked.money(more)} pagam o que está em aberto com ${first.name}` : "";
   const rest = left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} ${AS_NEW}` : ".";
   return {
     // What nobody knows of is rather a relative's, if that comes to the whole.
-    doubt: left > 0 ? 21 : 4,
+    doubt: left > 0 ? 21 : isTogether ? -1 : 4,
     question: bookedIn(asked, account.nome, text, onDay(createdAt), centsOf(booked)) + paying + rest,
     about: [...booked.map(({ id }) => id), ...invoices.map(idOf)],
     agree: (said) => matchWithRest(context, line, booked, invoices, said),

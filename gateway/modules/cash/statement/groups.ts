@@ -71,7 +71,12 @@ function sumsOf(pieces: readonly Piece[]): Map<Cents, Sum[]> {
 const confidenceOf = (apart: number, count: number) => (count > 1 ? 0.5 : Math.round(90 - apart * 3) / 100);
 
 function textOf(pieces: readonly Piece[]): string {
-  const texts = pieces.map(({ text, amount }) => `${text} (${formataDinheiro(fromCents(Math.abs(amount)))})`);
+  // Many have paid the same on that day: whose payments these are tells whether the sender may have paid for them.
+  const isOfSeveral = new Set(pieces.map(({ name }) => name || "")).size > 1;
+  const texts = pieces.map(({ text, name, amount }) => {
+    const money = formataDinheiro(fromCents(Math.abs(amount)));
+    return `${text} (${isOfSeveral && name ? `${name}, ` : ""}${money})`;
+  });
   return pieces.length === 1 ? texts[0] : `${countText(pieces.length, "movimento", "movimentos")}: ${texts.join("; ")}`;
 }
 

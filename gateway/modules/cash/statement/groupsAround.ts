@@ -11,7 +11,7 @@ import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLin
 import { isCorrection } from "./counterparts.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople, mayPayForOthers } from "./people.ts";
-import { fullyNamedIn } from "./names.ts";
+import { fullyNamedIn, isPayerIn } from "./names.ts";
 import type { OpenLine } from "./singles.ts";
 import { dayNumber } from "./reach.ts";
 
@@ -43,7 +43,10 @@ export const openBeside = (context: Context, line: ExtratoLancamentoJson): Extra
       id !== line.id && Math.sign(valor!) === Math.sign(line.valor!) && dayOf(data!) === dayOf(line.data!),
   );
 
-/** Takes out the sums of payments of others than whom the line names, unless he may have paid for several people. */
+/**
+ * Takes out the sums of payments of others than whom the line names, unless he may have paid for several people; and those of his with somebody
+ * whom another line names: where all pay the same, any two of them come to the amount.
+ */
 function ofSenders(
   context: Context,
   groups: readonly SugestaoJson[][],
@@ -57,10 +60,14 @@ function ofSenders(
   const people = [...payers.values()].filter((name) => name !== undefined);
   const texts = asked.map(({ text }) => text);
   const named = fullyNamedIn(texts, [...people, ...knownPeople(context, texts)]);
-  const senders = new Map(asked.map(({ id }, place) => [id, named[place]!]));
+  const senders = new Map(asked.map((line, place) => [line.id, { line, own: named[place]! }]));
+  const isIn = (name: string, line: OpenLine) =>
+    told.some((other) => other !== line && other.amount > 0 === line.amount > 0 && isPayerIn(other.text, name));
   const isOthers = ({ lancamentoId = "", movimentoCaixaIds = [] }: SugestaoJson) => {
-    const own = senders.get(lancamentoId) ?? [];
+    const { line, own } = senders.get(lancamentoId)!;
     const paid = movimentoCaixaIds.flatMap((id) => payers.get(id) || []);
+    const strangers = paid.filter((name) => !isPayerIn(line.text, name));
+    if (strangers.length && strangers.length < paid.length && strangers.some((name) => isIn(name, line))) return true;
     if (!own.length || !paid.length || paid.some((name) => own.includes(name))) return false;
     return new Set(paid).size < 2 || !mayPayForOthers(context, own);
   };

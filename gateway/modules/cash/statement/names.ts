@@ -206,6 +206,10 @@ export function isNamedIn(text = "", person = ""): boolean {
   return isShortened || words.some((word) => word.startsWith(name));
 }
 
+/** Whether the text names somebody or his family. */
+export const isPayerIn = (text = "", person = ""): boolean =>
+  (isNamedIn(text, person) && !isOtherIn(text, person)) || isFamilyNamedIn(text, person);
+
 /** Whether the text is what banks call the bill of a card, and not a purchase with one, or what it costs. */
 export const paysCard = (text = ""): boolean =>
   /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/.test(
