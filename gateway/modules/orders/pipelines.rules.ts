@@ -4,6 +4,7 @@ import {
   AcompanhamentoService,
   type AcompanhamentoJson,
   type StageJson,
+  type StageRuleJson,
 } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -87,8 +88,23 @@ function sideBySide(
   return base ? { ...next, etapas: mergeStages(base.etapas ?? [], before.etapas ?? [], next.etapas ?? []) } : next;
 }
 
+/** A copied pipeline has stages and automations of its own: documents know their stage by its id. */
+function withOwnIds({ etapas = [], ...pipeline }: AcompanhamentoJson): AcompanhamentoJson {
+  const ids = new Map(etapas.flatMap(({ id }) => (id ? [[id, newId()] as const] : [])));
+  const own = (id = "") => ids.get(id) ?? id;
+  const ownRule = (entry: StageRuleJson): StageRuleJson => ({
+    ...entry,
+    id: "",
+    actions: entry.actions?.map((action) => ({ ...action, stageId: own(action.stageId) })),
+  });
+  return {
+    ...pipeline,
+    etapas: etapas.map((stage) => ({ ...stage, id: own(stage.id), regras: stage.regras?.map(ownRule) })),
+  };
+}
+
 rule(AcompanhamentoService.method.create, ({ acompanhamento = {} }, _context, generic) =>
-  generic({ acompanhamento: completed(acompanhamento) }),
+  generic({ acompanhamento: completed(withOwnIds(acompanhamento)) }),
 );
 
 rule(AcompanhamentoService.method.update, ({ id: named = "", acompanhamento: sent = {}, updateMask }, context) =>

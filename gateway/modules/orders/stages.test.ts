@@ -87,6 +87,24 @@ it("a code leads to the stage of the document's own pipeline", async () => {
   expect((await read(id)).acompanhamento!.name).toBe("Retirado");
 });
 
+it("a copied pipeline has stages of its own, also where its automations lead", async () => {
+  const { id: _, etapas = [], ...original } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const [first, second, ...others] = etapas;
+  const passesOn = { trigger: "ON_ENTER", actions: [{ type: "MOVE", stageId: second!.id }] };
+  const { acompanhamento } = await shop.call<{ acompanhamento: AcompanhamentoJson }>(ana, "POST", "/acompanhamentos", {
+    acompanhamento: {
+      ...original,
+      name: "Encomendas",
+      etapas: [{ ...first, regras: [passesOn] }, { ...second, name: "No forno" }, ...others],
+    },
+  });
+  const id = await order();
+  await move(id, { acompanhamentoId: acompanhamento.etapas![0]!.id });
+  await automation.stagesAtRest();
+  expect((await read(id)).acompanhamento!.name).toBe("No forno");
+  ana.records(AcompanhamentoSchema).remove(acompanhamento.id!);
+});
+
 it("on entering, a stage tells the customer once and passes the document on; circles end", async () => {
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
   const tells = {
