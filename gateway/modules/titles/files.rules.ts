@@ -5,7 +5,6 @@ import type { ImportErrorGroupJson, ImportRequestJson } from "#schema/contas/ope
 import { ContasService } from "#schema/contas/service_pb.js";
 import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
@@ -21,7 +20,6 @@ import {
   titleImportColumns,
   type ImportedTitle,
 } from "../../../src/modules/titles/shared/columns.ts";
-import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
@@ -40,6 +38,7 @@ import { path, rule } from "../../core/rules.ts";
 import { chart, groupsOthers, makeAccount } from "../cash/shared/chart.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { billedByContract } from "./billedTwice.rules.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
@@ -212,18 +211,6 @@ function debtsOfBroughtSale(context: Context, { tipo, numDocumento, pessoaId }: 
     .flatMap((order) => debtsOfSale(context, order))
     .filter(({ situacao }) => situacao !== "CANCELADO");
 }
-
-/** The contract, brought from the other system as well, whose running cycle asks for the same money. */
-const billedByContract = (context: Context, { pessoaId, vencimento, valor }: ContasJson): PedidoJson | undefined =>
-  orders(context)
-    .list({ match: { tipo: CONTRACT, situacao: "PENDENTE", "pessoa.id": pessoaId } })
-    .find(
-      ({ importado, contract, valorTotal }) =>
-        importado &&
-        contract?.dueDate &&
-        dayOf(contract.dueDate) === dayOf(vencimento!) &&
-        toCents(valorTotal) === toCents(valor),
-    );
 
 /** The title that an earlier file has brought, and that was paid or cancelled in the other system since. */
 const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, vencimento }: ContasJson) =>

@@ -8,7 +8,9 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
+import { tellBilledTwice } from "./billedTwice.rules.ts";
 import { bookPayment, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -224,6 +226,26 @@ it("what the running month of a brought contract asks for is not owed once more 
   // The debt came first.
   expect(await contract(502, "10/03/2027;01/04/2027")).toMatchObject({ success: 0, failed: 1 });
   expect(await contract(502, "10/05/2027;")).toMatchObject({ success: 1 });
+});
+
+it("the running month of a contract that somebody types is not owed once more by the list of open debts", async () => {
+  const contract = async (name: string) => {
+    const { id, name: nome } = people().first({ match: { name } }) ?? people().create({ name });
+    const terms = { startDate: "2026-01-10T03:00:00Z", dueDate: "2027-04-10T03:00:00Z", recurrenceType: "MONTHLY" };
+    const servicos = [{ servicoNome: "Mensalidade", quantidade: 1, valorUnitario: 88.8 }];
+    const pedido = { tipo: "TIPO_CONTRACT", pessoa: { id, nome }, servicos, contract: terms };
+    await shop.call(ana, "POST", "/pedidos", { pedido });
+  };
+  const owed = (name: string) =>
+    bring([], { fileContent: `Cliente;Vencimento;Valor\n${name};10/04/2027;88,80`, tipo: "rec" });
+  await contract("Tito");
+  expect(await owed("Tito")).toMatchObject({ success: 0, failed: 1 });
+  // The debt came first: whoever sees it next morning can still delete one of both.
+  await owed("Dora");
+  await contract("Dora");
+  for (let i = 0; i < 2; i++) await tellBilledTwice(ana);
+  const told = inboxOf(ana, "loja.admin").flatMap(({ title, body = "" }) => (/duas vezes/.test(title!) ? body : []));
+  expect(told).toEqual([expect.stringContaining("Dora, R$ 88,80")]);
 });
 
 it("a list of debts that comes again with corrected lines corrects them, and bills nobody twice", async () => {
