@@ -23,13 +23,18 @@ function isAwaited(context: Context, chargeId: string): boolean {
   return Boolean(userId) && isJustNow(createdAt);
 }
 
-/** An order that was a cart until it was paid tells of itself. */
-const isNew = ({ convertidoDeId, createdAt }: PedidoJson): boolean => Boolean(convertidoDeId) && isJustNow(createdAt);
+/**
+ * What was a cart until it was paid, and what customers take out in their portal, tells of itself. Further cycles of a contract go on by
+ * themselves.
+ */
+const isToldOf = ({ tipo, convertidoDeId, createdAt, origem, contract }: PedidoJson): boolean =>
+  (Boolean(convertidoDeId) && isJustNow(createdAt)) ||
+  (origem === "portal" && tipo !== "os") ||
+  Boolean(contract?.renewalNumber);
 
 joinSales("paidOnline", {
-  of: ["ped", "os"],
   changed: (context, order, before) => {
-    if (before?.situacao !== "PENDENTE" || order.situacao !== "FECHADO" || isNew(order)) return;
+    if (before?.situacao !== "PENDENTE" || order.situacao !== "FECHADO" || isToldOf(order)) return;
     const chargeId = order.pagamentos?.findLast(isEffective)?.pagamentoOnlineId;
     if (!chargeId || isAwaited(context, chargeId)) return;
     const title = `${documentLabel(order)} foi pag${documentType(order.tipo).artigo}`;
