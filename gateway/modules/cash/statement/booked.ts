@@ -23,7 +23,7 @@ import { matchWithRest } from "./paying.ts";
 import { namesSomebody, ofSender } from "./people.ts";
 import { isNamedIn, isPayerIn, isSameNameIn, sendersAmong } from "./names.ts";
 import { AGAIN_DAYS, dayNumber, isLessFee, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
-import { groupsWith, openBeside } from "./groupsAround.ts";
+import { groupsWith, openAround, openBeside } from "./groupsAround.ts";
 import { movedHere } from "./takingBack.ts";
 
 /** Finds a movement typed for the same payment, in this account or another one. */
@@ -363,10 +363,14 @@ function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMone
   const invoices = more < owedIn(open) ? open.filter(({ title }) => title?.origem !== COMMISSION) : open;
   const left = more - owedIn(invoices);
   const [first] = invoices;
-  // What was entered that day and has no line of its own came with this one: then the rest pays what is due next, and not two debts of that amount.
+  // What was entered by the next working day and has no line of its own came with this one: the rest pays what is due next, and not two debts.
+  const isThen = ({ createdAt }: MovimentoCaixaJson) => {
+    const days = dayNumber(createdAt) - dayNumber(line.data);
+    return days >= 0 && days <= TWIN_DAYS;
+  };
+  const elsewhere = openAround(context, line).flatMap(({ id, valor }) => (id === line.id ? [] : valor));
   const isTogether =
-    booked.every((one) => dayOf(one.createdAt!) === dayOf(line.data!)) &&
-    !openBeside(context, line).some(({ valor }) => booked.some((one) => one.valor === valor)) &&
+    booked.every((one) => isThen(one) && !elsewhere.includes(one.valor)) &&
     invoices.some((_, place) => owedIn(invoices.slice(0, place + 1)) === more);
   const paying = first ? ` Os outros ${asked.money(more)} pagam o que está em aberto com ${first.name}` : "";
   const rest = left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} ${AS_NEW}` : ".";
