@@ -1528,6 +1528,25 @@ describe("by themselves", () => {
     vi.setSystemTime(moment);
   });
 
+  it("who types the note of a contract's month that has one already is asked, also days later", async () => {
+    const moment = new Date();
+    const pessoa = { nome: "Mercado Sol", cpfCnpj: "11222333000181" };
+    const servicos = [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 778 }];
+    vi.setSystemTime(new Date("2026-12-01T15:00:00Z"));
+    await ask("POST", "/pedidos", {
+      pedido: {
+        ...{ tipo: "TIPO_CONTRACT", pessoa: { ...pessoa, ...address }, servicos },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+      },
+    });
+    await issueDue(companies.store);
+    vi.setSystemTime(new Date("2026-12-15T15:00:00Z"));
+    const id = await typed([{ valorUnitario: 778, quantidade: 1 }], { tomador: { ...pessoa, endereco } });
+    expect(await outcome(ask("POST", "/nfse/emitir", { nfse: { id } }))).toMatch(/^NOTA_IGUAL/);
+    vi.setSystemTime(moment);
+  });
+
   it("a month of which a part was given back waits as a draft for the amount that was served", async () => {
     const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
       pedido: {

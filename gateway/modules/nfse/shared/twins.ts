@@ -2,7 +2,7 @@
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { periodOf } from "../../../../src/modules/contracts/shared/cycles.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -23,11 +23,14 @@ const mayBeSame = (one: NfseJson, other: NfseJson): boolean => !(one.origens?.le
 const isSoonAfter = (note: NfseJson, earlier: NfseJson): boolean =>
   mayBeSame(note, earlier) && earlier.dataHoraEmissao! >= startOf(addDays(dayOf(note.dataHoraEmissao!), -DAYS));
 
-/** Since when somebody may have typed the same note: that of a contract's month since the month began. */
-const sinceWhen = (context: Context, note: NfseJson): Day => {
-  const months = ordersOf(note).flatMap((id) => periodOf(orders(context).find(id) ?? {})?.start ?? []);
-  return [addDays(today(), -DAYS), ...months].toSorted()[0]!;
-};
+/** Whether the earlier note came within the month of a contract to which one of both belongs: its customer may have asked for it by phone. */
+function isOfSameMonth(context: Context, note: NfseJson, earlier: NfseJson): boolean {
+  const monthsOf = (own: NfseJson) => ordersOf(own).flatMap((id) => periodOf(orders(context).find(id) ?? {}) ?? []);
+  return (
+    monthsOf(note).some(({ start }) => dayOf(earlier.dataHoraEmissao!) >= start) ||
+    monthsOf(earlier).some(({ end }) => today() < end)
+  );
+}
 
 /** Refuses a note if the customer has just got its twin, unless he gets such notes every few days, as for sessions or day rates. */
 export function demandNoTwin(context: Context, note: NfseJson): void {
@@ -41,8 +44,10 @@ export function demandNoTwin(context: Context, note: NfseJson): void {
     })
     .filter((other) => other.id !== id)
     .toSorted((one, other) => one.dataHoraEmissao!.localeCompare(other.dataHoraEmissao!));
-  const since = startOf(sinceWhen(context, note));
-  const twin = known.findLast((other) => mayBeSame(note, other) && other.dataHoraEmissao! >= since);
+  const now = { ...note, dataHoraEmissao: new Date().toISOString() };
+  const twin = known.findLast(
+    (other) => isSoonAfter(now, other) || (mayBeSame(note, other) && isOfSameMonth(context, note, other)),
+  );
   const isUsual = known.some((one, index) => index > 0 && isSoonAfter(one, known[index - 1]!));
   if (twin && !isUsual)
     throw new Refusal(
