@@ -9,6 +9,7 @@ import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -376,6 +377,19 @@ it("the desk hears who has no valid card before he gets members' prices", async 
   one.pay(card.id!);
   heard.push(await warning(), await one.on("2027-02-10").renew(card.id!).then(warning));
   expect(heard).toEqual(["A contratação deste convênio ainda não foi paga.", "", expect.stringContaining("ainda não")]);
+});
+
+it("the desk hears who has stopped paying his card's instalments", async () => {
+  const methods = system.records(PaymentMethodSchema);
+  methods.create({ nome: "Fiado", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
+  const one = new Holder().on("2026-01-20");
+  const card = await one.make();
+  await one.desk(`/${card}/payments`, { payments: [{ id: "1", formaPagamentoId: "credit", valorPago: 180 }] });
+  const body = { partnershipId: club, personId: one.id };
+  const heard = () => call(world.as("loja.admin"), "POST", "/convenios/acesso", body);
+  const before = await heard();
+  one.on("2026-06-10");
+  expect([before, await heard()]).toEqual([{ warning: "" }, { warning: "Há parcelas vencidas deste convênio." }]);
 });
 
 it("whose card was paid on paper, and is entered with a discount for all of it, is a member as long as that stands", async () => {

@@ -4,7 +4,9 @@ import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { unlessRefused } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { getEvent } from "../agenda/shared/events.ts";
-import { agreements } from "../membershipcards/shared/plans.ts";
+import { agreements, takenFor } from "../membershipcards/shared/plans.ts";
+import { openDebtsOfSale } from "../orders/shared/saleTitles.ts";
+import { isPast } from "../titles/shared/debt.ts";
 import { accessOf } from "./agreements.ts";
 
 const warnings: Record<string, string> = {
@@ -20,6 +22,11 @@ rule(PartnershipService.method.access, ({ partnershipId, personId = "", agendaEv
   const event = agendaEventId ? unlessRefused(() => getEvent(context, agendaEventId)) : undefined;
   const day = event?.startTime ? dayOf(event.startTime) : today();
   const { access, cardEnds } = accessOf(context, agreement, personId, day);
+  // What was sold on credit counts as paid, also for whoever has stopped paying his instalments.
+  const owes = takenFor(context, agreement, personId)
+    .flatMap((order) => openDebtsOfSale(context, order))
+    .some(({ vencimento }) => vencimento && isPast(vencimento));
+  if (access === "ready" && owes) return { warning: "Há parcelas vencidas deste convênio." };
   return {
     warning: cardEnds
       ? `A carteirinha vale só até ${dayText(cardEnds)}.`
