@@ -6,6 +6,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
@@ -14,6 +15,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { correctDocument } from "./shared/corrections.ts";
@@ -388,6 +390,31 @@ it("a delivery comes in once, whoever enters it again after its note or a collea
   await shop.call(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos } });
   const { id: exit } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
   expect(await outcome(ask("/finaliza", { movementId: exit }))).toContain("já saíram do estoque pela venda (Pedido Nº");
+});
+
+it("whoever sells what has left with an exit for the same customer is told so, once", async () => {
+  const { id: bar } = ana.records(PersonSchema).create({ name: "Bar do Porto" });
+  const pessoa = { id: bar, nome: "Bar do Porto" };
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Notas", tipoPagamento: "DINHEIRO" }).id;
+  for (const id of ["balde", "picole"])
+    ana.records(ProdutoSchema).create({ nome: id, un: "UN", valorUnitario: 10 }, id);
+  const sell = async (quantidade: number) => {
+    const produtos = [{ produtoId: "picole", quantidade }];
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+      pedido: { tipo: "ped", pessoa, produtos },
+    });
+    const payments = [{ formaPagamentoId, valorPago: pedido.valorTotal }];
+    await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments });
+    return inboxOf(ana, ana.user!.id!).filter(({ title }) => title?.includes("já tinham saído")).length;
+  };
+  expect(await sell(3)).toBe(0);
+  const produtos = [
+    { produtoId: "balde", quantidade: 2 },
+    { produtoId: "picole", quantidade: 10 },
+  ];
+  const { id: exit } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
+  await ask("/finaliza", { movementId: exit });
+  expect([await sell(11), await sell(7), await sell(7)]).toEqual([0, 1, 1]);
 });
 
 it("two people who each take one home every day are asked about it once, and a delivery that both enter is still noticed", async () => {
