@@ -219,6 +219,34 @@ it("what is deleted before its turn does not leave", async () => {
   expect(to.map((phone) => mailsTo(ana.store, formatPhone(phone)).length)).toEqual([1, 0]);
 });
 
+it("a link to pay doesn't wait for days behind a mailing, which keeps to its pace", () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  ana.records(IntegrationSchema).update("zap", {
+    ...ana.records(IntegrationSchema).get("zap"),
+    providerInfo: { configWhatsapp: { dailySendLimit: 3, sendDelayMinSeconds: 30, sendDelayMaxSeconds: 30 } },
+  });
+  const to = (phone: string, type: MessageJson["type"]): MessageJson => ({
+    type,
+    channel: "CHANNEL_WHATSAPP",
+    participantIds: [phone],
+    content: "Oi",
+    integrationId: "zap",
+  });
+  const phones = [1, 2, 3, 4, 5, 6].map((last) => `3198888666${last}`);
+  const [charged, ...others] = phones;
+  const reached = () => (followUp(ana), phones.filter((phone) => mailsTo(ana.store, formatPhone(phone)).length));
+  sendInTurn(
+    ana,
+    others.map((phone) => to(phone, "MESSAGE_TYPE_CAMPAIGN")),
+  );
+  sendInTurn(ana, [to(charged!, "MESSAGE_TYPE_NOTICE")]);
+  later(60);
+  expect(reached()).toHaveLength(3);
+  expect(reached()).toContain(charged);
+  vi.setSystemTime(new Date("2026-05-05T15:00:00Z"));
+  expect(reached()).toHaveLength(6);
+});
+
 it("a pace that somebody changes also holds for what is waiting", () => {
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
   const pace = (dailySendLimit: number) =>

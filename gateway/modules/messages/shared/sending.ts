@@ -423,6 +423,7 @@ interface Waiting {
   action?: Mail["action"];
   /** The message became due while the account was offline. */
   isHeld?: true;
+  isForMany?: boolean;
 }
 
 /** Number of messages sent by the account on its last day of sending. */
@@ -431,26 +432,35 @@ interface Pace {
   count: number;
 }
 
-const wait = ({ store, orgId }: Context, id: string, { at, account, action, isHeld }: Waiting): void => {
+const wait = ({ store, orgId }: Context, id: string, { at, account, action, isHeld, isForMany }: Waiting): void => {
   const waiting: WaitingMessageJson = {
     leavesAt: new Date(at).toISOString(),
     integrationId: account,
     footText: action?.text,
     footPath: action?.path,
     isHeld,
+    isForMany,
   };
   store.put(QUEUE, orgId, { id, data: waiting as JsonObject });
 };
 
 function waitingOf({ store, orgId }: Context, query: StoredQuery = {}): (Waiting & { id: string })[] {
   return [...store.entries(WaitingMessageSchema, orgId, query)].map(({ id, data }) => {
-    const { leavesAt = "", integrationId = "", footText = "", footPath, isHeld } = data as WaitingMessageJson;
+    const {
+      leavesAt = "",
+      integrationId = "",
+      footText = "",
+      footPath,
+      isHeld,
+      isForMany,
+    } = data as WaitingMessageJson;
     return {
       id,
       at: Date.parse(leavesAt),
       account: integrationId,
       ...(footPath && { action: { text: footText, path: footPath } }),
       ...(isHeld && { isHeld }),
+      ...(isForMany && { isForMany }),
     };
   });
 }
@@ -514,6 +524,21 @@ export function lastTurn(context: Context, integrationId: string, count: number)
   return new Date(last).toISOString();
 }
 
+/**
+ * What is meant for one customer, such as a link to pay, doesn't wait behind a mailing that takes days: it takes the turn of its
+ * next message, which goes last.
+ */
+function turnBefore(context: Context, account: string, last: number): number {
+  const [next] = waitingOf(context, {
+    match: { integrationId: account, isForMany: true },
+    orderBy: [{ fieldName: "leavesAt" }],
+    limit: 1,
+  });
+  if (!next || next.at >= last) return last;
+  wait(context, next.id, { ...next, at: last });
+  return next.at;
+}
+
 /** Sends charges and campaigns: by WhatsApp at the account's rate limit, the first message at once. Files are attached to e-mails only. */
 export function sendInTurn(
   context: Context,
@@ -530,10 +555,12 @@ export function sendInTurn(
       const account = isPaced ? accountFor(context, channel, message.integrationId) : undefined;
       if (account && !turns.has(account.id!)) turns.set(account.id!, turnsOf(context, account));
       const now = Date.now();
-      const at = account ? turns.get(account.id!)!(message.type === "MESSAGE_TYPE_CAMPAIGN") : now;
+      const isForMany = message.type === "MESSAGE_TYPE_CAMPAIGN";
+      const turn = account ? turns.get(account.id!)!(isForMany) : now;
+      const at = account && turn > now && !isForMany ? turnBefore(context, account.id!, turn) : turn;
       const [stored] = accept(context, [message], at <= now ? at : "later");
       if (at <= now) atOnce.push(stored);
-      else wait(context, stored.id!, { at, account: account!.id!, action: footOf(stored) });
+      else wait(context, stored.id!, { at, account: account!.id!, action: footOf(stored), isForMany });
       if (account && at <= now) hasLeft(context, account.id!, at);
       return stored;
     });
@@ -682,7 +709,8 @@ function letGo(context: Context): void {
   store.transaction(() => {
     const changed = new Set(due.filter(isBack).map(({ account }) => account));
     for (const account of changed) planAnew(context, accounts.get(account)!);
-    for (const { id, at, account, action, isHeld } of changed.size ? dueNow() : due) {
+    for (const one of changed.size ? dueNow() : due) {
+      const { id, at, account, action, isHeld } = one;
       const sender = accounts.get(account);
       if (!sender) {
         keepBack(context, id, "A conta de envio foi excluída.");
@@ -690,7 +718,7 @@ function letGo(context: Context): void {
       }
       if (!isWorking(sender)) {
         if (!isHeld) {
-          wait(context, id, { at, account, action, isHeld: true });
+          wait(context, id, { ...one, isHeld: true });
           changed.add(account);
         }
         continue;
