@@ -28,6 +28,7 @@ import {
   bookPayment,
   cancelPayment,
   dateBack,
+  keepTitle,
   lowerPayable,
   makeTitles,
   removeTitle,
@@ -558,6 +559,17 @@ it("a supplier's bill that was paid once more is to come back, and no expense", 
   const [came] = (await bank.suggests()).filter(({ contaId }) => contaId === back()!.id);
   await bank.call("conciliar", { itens: [came] });
   expect([isPaid(back()!.id!), bank.balance()]).toEqual([true, -3240_00]);
+});
+
+it("what a supplier had let off and got all the same is to come back, and no expense", async () => {
+  const bank = makeBank();
+  const bill = owe("pag", "Florestal Ipoema SA", 4400);
+  keepTitle(ana, { ...titles(ana).get(bill), valor: 3960 }, titles(ana).get(bill));
+  await bank.says([0, -4400, "PAG BOLETO FLORESTAL IPOEMA"]);
+  expect(await launched(bank, -4400)).toMatch(/Os outros R\$.440,00 tinham sido descontados dela/);
+  expect(await launched(bank, -4400, "SIM")).toBe("done");
+  const back = titles(ana).first({ match: { origem: "PAGO_DUAS_VEZES", pessoaNome: "Florestal Ipoema SA" } });
+  expect([isPaid(bill), back?.valorAberto, bank.balance(), moneyFaults(ana)]).toEqual([true, 440, -4400_00, []]);
 });
 
 it("who pays for a relative or a friend pays no part of his own debts, and no money comes twice", async () => {

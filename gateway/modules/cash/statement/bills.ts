@@ -4,16 +4,18 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isRecurring } from "../../../../src/modules/titles/shared/recurring.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
+import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { type Advance, paidBefore, stillToTakeOff, WAGES } from "../../titles/shared/advances.ts";
 import { CREDIT } from "../../titles/shared/owedBack.ts";
+import { paidTwiceBack } from "../../titles/shared/paidTwice.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
 import { amountOf, GROUP_DAYS, isBoleto } from "../shared/statementLines.ts";
 import {
@@ -201,11 +203,46 @@ export const paidOff: Recogniser = (asked) => {
     });
 };
 
-/** A supplier's boleto that was paid whole, though some of its goods had gone back. Few banks name him. */
+/** What is open with the supplier. Few banks name who gets a boleto's money. */
+const suppliersBills = ({ context, line, invoices }: Asked): readonly Invoice[] =>
+  invoices.length ? invoices : openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]);
+
+/**
+ * A supplier's boleto that was paid whole, though he had let off a part of it, such as for a worse lot. As one more expense, nobody would ask for
+ * that part.
+ */
+export const billLetOff: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  const wasAsMuch = ({ title, owed }: Invoice) =>
+    titles(context)
+      .versions(title!.id!)
+      .some(({ data }) => toCents((data as ContasJson).valor) - toCents(title!.valor) === paid - owed);
+  const bill = suppliersBills(asked).find(
+    (one) => one.title?.pessoaId && paid > one.owed && !isRecurring(one.title) && wasAsMuch(one),
+  );
+  if (!bill) return undefined;
+  const more = paid - bill.owed;
+  const what = "Pago sem o desconto";
+  const { descricao = "", ...title } = bill.title!;
+  return {
+    question:
+      `${bill.name} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
+      ` Os outros ${asked.money(more)} tinham sido descontados dela, e ficam a receber de volta.`,
+    about: [idOf(bill)],
+    agree() {
+      const said = pick(title, ["pessoaId", "pessoaNome", "planoContaId", "planoContaNome"]);
+      payTogether(context, line, [bill], { ...said, descricao: `${what}: ${descricao}` });
+      paidTwiceBack(context, bill.title!, { ...line, valor: -fromCents(more) }, what);
+    },
+  };
+};
+
+/** A supplier's boleto that was paid whole, though some of its goods had gone back. */
 export const billWithReturned: Recogniser = (asked) => {
-  const { context, line, invoices, paid } = asked;
-  const open = invoices.length ? invoices : openInvoices(context, line, { tipo: "pag" }, [AGAIN_DAYS, AGAIN_DAYS]);
-  const bill = open.find(({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title));
+  const { context, line, paid } = asked;
+  const bill = suppliersBills(asked).find(
+    ({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title),
+  );
   return (
     bill && {
       question:

@@ -5,7 +5,7 @@ import { besideAdvance, besideCash, lessAdvances, withAdvance, withOther } from 
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { ofAgreement } from "./agreements.ts";
 import { billPaidTwice } from "./billPaidTwice.ts";
-import { billWithReturned, otherBills, ownBills, paidOff, priceOfReturned } from "./bills.ts";
+import { billLetOff, billWithReturned, otherBills, ownBills, paidOff, priceOfReturned } from "./bills.ts";
 import {
   bookedForOther,
   inSum,
@@ -109,6 +109,7 @@ const outgoing: Weighed = [
   // Owed, with just this amount, to whom the line names.
   [0, lessAdvances],
   [1, billWithReturned],
+  [1, billLetOff],
   [1, ownBills],
   [1, paidAtOnce],
   [2, ofOwnCheques],

@@ -7,11 +7,12 @@ import { dateBack, forgetTakenBack, makeTitles, takeBackTitles } from "./titles.
 
 export const PAID_TWICE = "PAGO_DUAS_VEZES";
 
-/** Owes the company what this line of the bank has paid once more. It takes off the expense, and counts on its day. */
+/** Owes the company what this line of the bank has paid once more, or so much too much. It takes off the expense, and counts on its day. */
 export function paidTwiceBack(
   context: Context,
   bill: ContasJson,
   { id = "", data = "", valor }: ExtratoLancamentoJson,
+  what = "Pago duas vezes",
 ): void {
   const places = ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "numDocumento"] as const;
   const [title] = makeTitles(context, { tipo: "rec", origem: PAID_TWICE, origemId: id }, [
@@ -19,7 +20,7 @@ export function paidTwiceBack(
       ...pick(bill, ["pessoaId", "pessoaNome", "pessoaCpfCnpj", ...places]),
       key: "volta",
       valor: -valor!,
-      descricao: `Pago duas vezes: ${bill.descricao}`,
+      descricao: `${what}: ${bill.descricao}`,
     },
   ]);
   dateBack(context, title!.id!, data);
