@@ -109,6 +109,16 @@ rule(method.update, ({ id, pipelineAutomation = {}, updateMask }, context) => {
   });
 });
 
+// One that is restored later would write to everybody who has waited in the meantime.
+rule(method.delete, (request, context, generic) =>
+  context.transaction(() => {
+    const automation = automations(context).get(request.id ?? "");
+    if (isActive(automation))
+      automations(context).update(automation.id!, { ...automation, status: "paused" }, { version: false });
+    return generic(request);
+  }),
+);
+
 const USUAL_RUNS = 100;
 rule(method.listRuns, ({ automationId, pageSize }, context) => ({
   runs: context.records(RunSchema).list({

@@ -3,7 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
-import type { PipelineAutomationJson, RuleJson, RunJson } from "#schema/crm_automation/crm_automation_pb.js";
+import {
+  PipelineAutomationSchema,
+  type PipelineAutomationJson,
+  type RuleJson,
+  type RunJson,
+} from "#schema/crm_automation/crm_automation_pb.js";
 import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -318,6 +323,19 @@ it("acts by a copied automation too for the deals for which the original has act
   await save([{ ...rules[0], stageId: "b", actions: [letter("Sua proposta")] }]);
   moveDeal(ana, deal().id!, { stageId: "b" });
   expect(mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject)).toEqual(["Sua proposta", "Recebemos"]);
+});
+
+it("stands still when it is restored, in place of asking all who have waited since", async () => {
+  const { id } = await save([
+    { trigger: { type: "stuck_in_stage_days", days: 5 }, actions: [action("create_activity")] },
+  ]);
+  await call("DELETE", `/crm/automations/${id}`);
+  deal();
+  later(30);
+  ana.records(PipelineAutomationSchema).restore(id!);
+  findWaiting(ana);
+  runTasks(ana);
+  expect(ana.records(ActivitySchema).list()).toEqual([]);
 });
 
 it("counts the days of a lost deal anew once it is taken up again, and not after a slip", async () => {
