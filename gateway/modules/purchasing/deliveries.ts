@@ -2,6 +2,7 @@
  * Goods arrive with a receipt of their order and with the supplier's note, in any order, but enter stock once: the second adds only what the
  * first has not. They are matched by the note's access key, or by its number and the supplier's document.
  */
+import { isDeepStrictEqual } from "node:util";
 import type {
   PurchaseOrderJson,
   PurchaseOrderStatusJson,
@@ -102,6 +103,18 @@ const receiptsOf = (orders: readonly PurchaseOrderJson[]): Arrival[] =>
     .flatMap((order) => (order.receipts ?? []).map((receipt) => ({ order, receipt })))
     .toSorted((a, b) => a.receipt.createdAt!.localeCompare(b.receipt.createdAt!));
 
+/** Receipts of the latest orders to a supplier. */
+const receiptsFrom = (context: Context, vendorId?: string): Arrival[] =>
+  vendorId
+    ? receiptsOf(
+        purchaseOrders(context).list({
+          match: { vendorId },
+          orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+          limit: 200,
+        }),
+      )
+    : [];
+
 /** Receipts with a note's key or number, or whose goods have come with it. */
 function receiptsNaming(context: Context, { id = "", chave = "", numero, pessoa }: NfeJson): Arrival[] {
   const byTaxId = Number(numero) && pessoa?.cpfCnpj ? `${onlyCpfCnpj(pessoa.cpfCnpj)} ${numero}` : "";
@@ -116,19 +129,11 @@ const arrivalsOf = (context: Context, note: NfeJson): Arrival[] =>
 
 /** Other receipts that may be about the note's goods. */
 function doubtfulOf(context: Context, note: NfeJson): Arrival[] {
-  const { pessoa } = note;
-  const orders = pessoa?.id
-    ? purchaseOrders(context).list({
-        match: { vendorId: pessoa.id },
-        orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-        limit: 200,
-      })
-    : [];
   const isOpen = (arrival: Arrival) =>
     !isReceiptOf(context, note, arrival) && !arrival.receipt.fromNote && arrival.receipt.createdAt! >= whenExpected();
   return [
     ...receiptsNaming(context, note).filter((arrival) => isReceiptOf(context, note, arrival) === "perhaps"),
-    ...receiptsOf(orders).filter(isOpen),
+    ...receiptsFrom(context, note.pessoa?.id).filter(isOpen),
   ];
 }
 
@@ -353,6 +358,27 @@ export function receiveGoods(
   const keys = [cleanKey(receipt.invoiceKey), ofNumber(noteNumber(receipt.invoiceNumber))];
   remember(context, order, [...keys, ...brought.slice(1).map(({ note }) => note.id!)]);
   return { receipt: { ...received, countId }, brought, told };
+}
+
+/** Whoever counts a delivery may not know that its note was accepted before him. */
+const LATELY_DAYS = 7;
+
+/** Names accepted notes that have just brought the goods of a receipt which names none of them, and that nobody has counted. */
+export function maybeNoted(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): string[] {
+  const since = startOf(addDays(today(), -LATELY_DAYS));
+  const amounts = (of: PurchaseOrderJson, { items = [] }: ReceiptJson) => {
+    const sums = new Amounts();
+    for (const line of items) sums.add(receivedAs(of, line), line.quantity ?? 0);
+    return sums;
+  };
+  const counted = amounts(order, receipt);
+  return receiptsFrom(context, order.vendorId)
+    .filter((one) => one.receipt.fromNote && one.receipt.createdAt! >= since)
+    .filter((one) => isDeepStrictEqual(new Map(amounts(one.order, one.receipt)), new Map(counted)))
+    .map(
+      ({ receipt: { invoiceNumber } }) =>
+        `Estas quantidades também já entraram no estoque pela nota ${invoiceNumber}. Se é a mesma entrega, desfaça este recebimento e registre-o com o número dela.`,
+    );
 }
 
 /** The order without one of its receipts. Nothing else changes for one that nobody has counted, but its note has brought. */

@@ -801,6 +801,16 @@ it.each(["before", "after"])(
   },
 );
 
+it("whoever counts a delivery without its note is told which accepted one has brought just these goods", async () => {
+  await step("issue");
+  await accept(noteOf(50, { pessoa: { id: order.vendorId, cpfCnpj: "12345678000195" } }));
+  const told = async (quantity: number) => (await receive(quantity, { invoiceNumber: "S/N" })).avisos!.join();
+  expect([await told(20), await told(50)]).toEqual([
+    expect.not.stringContaining("nota 123"),
+    expect.stringContaining("já entraram no estoque pela nota 123"),
+  ]);
+});
+
 it("of a delivery in two parts, only what came after the count enters with its note", async () => {
   const note = noteOf(120, { dataHoraEmissao: new Date(Date.now() - 3_600_000).toISOString() });
   const { ajusteEstoque } = await ask<{ ajusteEstoque: { id: string } }>("POST", "/ajuste-estoque", {

@@ -29,7 +29,15 @@ import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { ownCode } from "../products/shared/find.ts";
-import { freeRest, keyOfReceipt, receiveGoods, receiveRest, withoutReceipt, withoutRest } from "./deliveries.ts";
+import {
+  freeRest,
+  keyOfReceipt,
+  maybeNoted,
+  receiveGoods,
+  receiveRest,
+  withoutReceipt,
+  withoutRest,
+} from "./deliveries.ts";
 import { demandConsent } from "./orderApproval.ts";
 import { changePurchaseOrder, orderLabel, purchaseOrders, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
@@ -285,7 +293,10 @@ rule(
             );
           }
         };
-        if (!note) keepLastPrices(context, order, lines);
+        if (!note) {
+          keepLastPrices(context, order, lines);
+          avisos.push(...maybeNoted(context, order, kept));
+        }
         // Include earlier receipts of the same note that have none yet.
         const together =
           generateNfeEntrada && !note
