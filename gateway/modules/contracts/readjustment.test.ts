@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -411,4 +412,21 @@ it.each([
   expect(cyclesOf(ana, order).at(-1)!.valorTotal).toBe(660);
   // Nobody is told of a price that stays.
   expect(mailsTo(shop.store, email)).toHaveLength(0);
+});
+
+it("raises contracts also where each cycle has the register's prices", async () => {
+  at("2027-05-05");
+  const vendas = { contractSettings: { renewPricingMode: "CONTRACT_RENEW_PRICING_CURRENT" as const } };
+  const config = ana.records(ConfigSchema).create({ nome: "Loja", vendas }, "loja");
+  const plan = await makePlan({ name: "Dez", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10 });
+  const terms = { startDate: startOf("2026-06-10"), dueDate: startOf("2027-05-10") };
+  const order = await contract(plan.id!, 310, terms);
+  for (const day of ["2027-05-12", "2027-06-10", "2027-07-10"] as const) {
+    at(day);
+    await readjustByPlan(clock);
+    await renewContracts(clock);
+  }
+  const totals = cyclesOf(ana, order).map(({ valorTotal }) => valorTotal);
+  expect([totals[0], new Set(totals.slice(1))]).toEqual([310, new Set([341])]);
+  ana.records(ConfigSchema).remove(config.id!);
 });

@@ -231,6 +231,15 @@ function lastingAmounts({ acrescimoValor = 0, contract = {} }: PedidoJson): Pedi
   };
 }
 
+/** Whether the next cycle has the register's prices by itself. Readjusted ones stay, and begin, unless the user chooses those of the register. */
+function followsRegister(context: Context, order: PedidoJson): boolean {
+  const { readjustmentApplied, renewalNumber = 0 } = order.contract ?? {};
+  const isUsual = salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT";
+  if (!isUsual || readjustmentApplied) return false;
+  const { rises = [] } = order.tipo === CONTRACT ? contractOf(context, order).facts : {};
+  return !rises.some(({ cycle }) => cycle === renewalNumber + 1);
+}
+
 /** The next cycle: the existing one, or a new one. The caller checks the permission before. */
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
@@ -243,11 +252,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (heir) return heir;
     demandRenewable(order);
 
-    // Readjusted prices stay, unless the user chooses those of the register.
-    const usual =
-      salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
-      !contract.readjustmentApplied;
-    const byCatalogue = useCurrentPrices ?? usual;
+    const byCatalogue = useCurrentPrices ?? followsRegister(context, order);
     const { source, terms } = nextOf(context, order);
     const copy = copyOf(context, soldNow(context, source), byCatalogue, { goesOn: true });
     // Those of other documents are for one cycle, unless the user chooses its values.
