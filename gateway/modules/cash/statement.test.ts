@@ -505,7 +505,14 @@ it("of equal instalments, one that was entered already came with the next one of
     const pagamento = { formaPagamentoId, valor: 371, caixaId: bank, dataHora: new Date().toISOString() };
     await shop.call(ana, "POST", "/contas/add-pagamento", { id, tipo: "rec", pagamento });
   }
-  await send(ofx(["MARTA ROCHA", "PIA MORAES"].map((name) => [2, "742.00", `PIX RECEBIDO ${name}`, name])));
+  await send(
+    ofx([
+      [2, "742.00", "PIX RECEBIDO MARTA ROCHA", "p1"],
+      [2, "742.00", "PIX RECEBIDO PIA MORAES", "p2"],
+      [2, "371.00", "PIX RECEBIDO OTILIA SOUZA", "p3"],
+      [2, "371.00", "PIX RECEBIDO BRENO TEIXEIRA", "p4"],
+    ]),
+  );
   for (const { id, valor } of await list("PENDENTE"))
     if (valor === 742) await post("lancar", { lancamentoId: id, descricao: "Curso", mesmoDinheiro: "SIM" });
   const paid = [noa, otis, pia].map((own) => own.map(({ id }) => titles(ana).get(id!).situacao === "QUITADO"));

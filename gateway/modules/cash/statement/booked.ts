@@ -368,9 +368,11 @@ function sentMore(asked: Asked, booked: readonly MovimentoCaixaJson[]): SameMone
     const days = dayNumber(createdAt) - dayNumber(line.data);
     return days >= 0 && days <= TWIN_DAYS;
   };
-  const elsewhere = openAround(context, line).flatMap(({ id, valor }) => (id === line.id ? [] : valor));
+  const others = openAround(context, line).filter(({ id }) => id !== line.id);
+  const hasLine = ({ valor, pessoaNome }: MovimentoCaixaJson) =>
+    others.some((other) => other.valor === valor && isPayerIn(other.descricao, pessoaNome));
   const isTogether =
-    booked.every((one) => isThen(one) && !elsewhere.includes(one.valor)) &&
+    booked.every((one) => isThen(one) && !hasLine(one)) &&
     invoices.some((_, place) => owedIn(invoices.slice(0, place + 1)) === more);
   const paying = first ? ` Os outros ${asked.money(more)} pagam o que está em aberto com ${first.name}` : "";
   const rest = left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} ${AS_NEW}` : ".";
