@@ -60,6 +60,7 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { movedBy } from "../stock/shared/sameGoods.ts";
 import { isBooked, isPast, owedToday } from "../titles/shared/debt.ts";
 import { spentBefore } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
@@ -436,6 +437,14 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   });
 }
 
+/** Whoever took the goods from the customer may have entered them by hand. */
+function enteredBefore(context: Context, record: DevolucaoJson): string[] {
+  const found = movedBy(context, documentOf(record), stockOf(context, record), ["MANUAL"]);
+  return found
+    ? [`Estas mercadorias já tinham entrado no estoque ${found.name}. Se são as mesmas, cancele essa entrada.`]
+    : [];
+}
+
 /** Goods that lay in the shop when it was counted, and whose return is finished later, are not in stock twice. */
 function takeIn(context: Context, record: DevolucaoJson, countedBefore?: boolean): void {
   const moved = moveStock(context, documentOf(record), stockOf(context, record));
@@ -712,6 +721,7 @@ rule(
           "devolucao.produtos",
         );
       demandSale(context, record);
+      told.push(...enteredBefore(context, record));
       takeIn(context, record, countedBefore);
       if (record.vendaId) {
         const left = leftOf(context, saleOf(context, record.vendaId));

@@ -1,5 +1,6 @@
 /** Manual entries and exits of stock: lines are added one by one; finalising moves the goods and creates the payables, once. */
 import { AjusteEstoqueSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -387,6 +388,8 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
     return day < today() && Boolean(movedBy(context, document, lines, ["MANUAL"], byAnother(writer, day)));
   };
   const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
+  /** Whoever has taken the goods back in from a customer knows that they are in stock. */
+  const isReturnOfColleague = (id: string) => context.records(DevolucaoSchema).find(id)?.userId !== userId;
   /** Who has moved as many by hand since then has said that they are others, and is not asked again each day. */
   const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean) => {
     const last = movedBy(context, document, lines, origem, isMeant);
@@ -400,6 +403,7 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const found =
     movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA", "PRODUCAO"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
+    (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague)) ??
     byColleague();
   if (!found) return;
   const done = isExit ? "saíram do estoque" : "entraram";

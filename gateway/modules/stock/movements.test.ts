@@ -3,6 +3,7 @@ import { setImmediate as breath, setTimeout } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import type { FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -415,6 +416,39 @@ it("whoever sells what has left with an exit for the same customer is told so, o
   const { id: exit } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
   await ask("/finaliza", { movementId: exit });
   expect([await sell(11), await sell(7), await sell(7)]).toEqual([0, 1, 1]);
+});
+
+it("what a customer gives back is in stock once, though whoever took it from him enters it by hand", async () => {
+  shop.system.users.create({ ...ana.user, name: "Nina" }, "nina");
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Lanchonete Sol" }).id, nome: "Lanchonete Sol" };
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Moedas", tipoPagamento: "DINHEIRO" }).id;
+  ana.records(ProdutoSchema).create({ nome: "Pote", un: "UN", valorUnitario: 10 }, "pote");
+  const produtos = [{ produtoId: "pote", quantidade: 9 }];
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa, produtos },
+  });
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago: 90 }] });
+  const giveBack = async (quantidade: number) => {
+    const itens = [{ vendaItemId: pedido.produtos![0]!.id, quantidade }];
+    const made = await shop.call<FinalizaDevolucaoResponseJson>(ana, "POST", "/devolucao/gera-from-pedido", {
+      ...{ pedidoId: pedido.id, itens },
+    });
+    const path = `/devolucao/${made.devolucao!.id}/finaliza`;
+    return (await shop.call<FinalizaDevolucaoResponseJson>(ana, "POST", path, {})).avisos?.join() ?? "";
+  };
+  const enter = async (quantidade: number) => {
+    const stockMovement = { type: 0, produtos: [{ produtoId: "pote", quantidade, valorUnitario: 4 }] };
+    const call = <T>(path: string, body: object) =>
+      shop.call<T>(shop.as("nina"), "POST", `/stock-movement${path}`, body);
+    const made = await call<{ stockMovement: StockMovementJson }>("", { stockMovement });
+    return outcome(call("/finaliza", { movementId: made.stockMovement.id }));
+  };
+  expect(await giveBack(2)).toBe("");
+  expect(await enter(2)).toContain("já entraram pela devolução");
+  expect([await enter(3), await giveBack(3)]).toEqual([
+    "done",
+    expect.stringContaining("já tinham entrado no estoque pela entrada"),
+  ]);
 });
 
 it("two people who each take one home every day are asked about it once, and a delivery that both enter is still noticed", async () => {

@@ -22,6 +22,7 @@ const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => str
   COMPRA: ({ origemNumero }) => `pela compra ${origemNumero}`,
   VENDA: ({ referencia = "" }) => `pela venda (${referencia})`,
   PRODUCAO: ({ referencia = "" }) => `pela ${referencia.toLowerCase()}`,
+  DEVOLUCAO: ({ referencia = "" }) => `pela ${referencia.toLowerCase()}`,
 };
 
 const linesOf = (movements: readonly MovimentoEstoqueJson[]): StockLine[] =>
