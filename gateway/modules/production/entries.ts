@@ -459,9 +459,14 @@ function ended(context: Context, stored: ProductionOrderJson, ending: Ending): P
     : withEntry(context, { ...stored, ...given }, made);
   const remark = notes.trim();
   const isNoted = !remark || order.notes?.includes(remark);
+  const pieces = exactQuantity((order.producedQuantity ?? 0) + (order.lostQuantity ?? 0));
   const next = withFigures({
     ...order,
     status: FINISHED,
+    // What each piece costs is owed for those that were made, and not for all that were planned.
+    extraCosts: order.extraCosts?.map((cost) =>
+      cost.unitValue ? { ...cost, value: multiply(cost.unitValue, pieces) } : cost,
+    ),
     notes: isNoted ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
     inputs: order.inputs?.map((input) => ({ ...input, totalCost: round(input.consumedCost) })),
   });

@@ -604,6 +604,10 @@ it("makes orders from sales with the costs that join by themselves", async () =>
   expect(productionOrders).toMatchObject([
     { plannedQuantity: 10, extraCosts: [{ description: "Rótulo", value: 2.5 }], demands: [{ quantity: 7 }] },
   ]);
+  // Four jars have no ten labels.
+  order = productionOrders[0]!;
+  const { totalCost, inputCost } = await step("finish", { producedQuantity: 4 });
+  expect([totalCost! - inputCost!, order.otherCost]).toEqual([1, 1]);
 });
 
 it("produces at once, exactly once, and says how much the stock is enough for", async () => {
