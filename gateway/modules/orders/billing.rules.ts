@@ -33,6 +33,8 @@ import {
   isChargedByHand,
   isClaimed,
   PATIENCE,
+  sentAt,
+  settleCharges,
   unheldClaims,
 } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
@@ -388,6 +390,8 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const context = new Context(clock.store, { user: keeperOf(clock, plan.userId), orgId: clock.orgId });
   const begun = new Date().toISOString();
   chargeFor(context, plan);
+  // Before those that failed are sent again.
+  if (!isResold(plan)) tellLost(context, plan, day);
   // Ignore customers' claims here; they are checked right before each message.
   const firstDay = firstDays(context, plan, day);
   const { documents } = await runOf(context, plan, day, false, () => false, firstDay);
@@ -487,6 +491,36 @@ function withoutKnown(
   const documents = [...unreached.values()].map((document) => [document, known[document] ?? today()] as const);
   if (documents.length) store.put(UNREACHED, orgId, { id, data: { ...known, ...Object.fromEntries(documents) } });
   return news;
+}
+
+/**
+ * Notifies the plan's owner of charges that left and arrived by no channel, such as at a mistyped number: he believes that these
+ * customers are reminded.
+ */
+function tellLost(context: Context, plan: BillingPlanJson, day: Day): void {
+  settleCharges(context);
+  const since = startOf(addDays(day, -LATEST));
+  const lost = new Map<string, string>();
+  for (const billing of billings(context).list({
+    match: { billingPlanId: plan.id!, status: "BILLING_STATUS_FAILED" },
+  })) {
+    const { originId = "", history = [] } = billing;
+    const document = sentAt(billing) >= since ? stillOpen(context, plan, { id: originId } as Billable) : undefined;
+    const hasArrived = () =>
+      billings(context)
+        .list({ match: { originId } })
+        .some((other) => other.status !== "BILLING_STATUS_FAILED" && dayOf(sentAt(other)) >= dayOf(sentAt(billing)));
+    if (document && !hasArrived())
+      lost.set(
+        originId,
+        `${nameOf(context, plan, document) || `Nº ${document.numero}`}: ${history.at(-1)?.description}`,
+      );
+  }
+  const news = withoutKnown(context, plan, [...lost.values()], new Map([...lost.keys()].entries()));
+  if (!news.length) return;
+  const title = `${plan.name}: ${countText(news.length, "cobrança não chegou", "cobranças não chegaram")}`;
+  const body = news.slice(0, MOST_TOLD).join("\n");
+  notifyKeeper(context, { event: unsent, title, body, actionUrl: "/cobrancas" }, plan.userId);
 }
 
 /** Notifies the plan's owner of customers who could not be reached. */

@@ -544,3 +544,20 @@ it("sends the document and its boleto along, the same boleto each time", async (
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });
   expect(boletoList.map(({ numero, valor }) => [numero, valor])).toEqual([[1, 80]]);
 });
+
+it("tells once of a customer whom the plan's charges don't reach", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2036, 4, 9, 12) });
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  ana.records(PersonSchema).create({ name: "Nilo", contacts: [{ email: "nilo@recusa.example" }] }, "nilo");
+  const { id } = await contract("nilo", "2036-05-10T12:00:00-03:00");
+  await post("/billing-plans", { billingPlan: { name: "Avisos", diasDeEnvio: [0, 2] } });
+  const told = [];
+  for (const day of [9, 10, 11, 12, 13]) {
+    vi.setSystemTime(new Date(2036, 4, day, 12));
+    await tickPlans(shop.store);
+    told.push(inboxOf(ana, ana.user.id!).filter(({ title }) => title === "Avisos: 1 cobrança não chegou").length);
+  }
+  vi.useRealTimers();
+  orders(ana).remove(id!);
+  expect(told).toEqual([0, 0, 1, 1, 1]);
+});
