@@ -2,6 +2,7 @@
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -345,6 +346,10 @@ function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boo
   return !itemId || (item !== undefined && item.situacao !== "INATIVO");
 }
 
+/** Who is no customer any more, or has died, gets no automatic message. */
+const hasLeft = (context: Context, { customerId = "" }: RepurchaseJson): boolean =>
+  context.records(PersonSchema).find(customerId)?.status === "PERSON_STATUS_INACTIVE";
+
 /** Who is booked for a service, or for none that is named, is expected anyway. If he doesn't come, he is reminded afterwards. */
 function bookedSoon(context: Context, now: Date): (reminder: RepurchaseJson) => boolean {
   const { start } = localDay(now.getTime());
@@ -415,6 +420,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     if (!left.length) continue;
     const [{ customerPhone = "", customerEmail = "" }] = left;
     if (!tellsCustomers) note({}, STAFF_TOLD, ONLY_STAFF);
+    else if (hasLeft(context, left[0]!)) note({}, STAFF_TOLD, "Cliente inativo");
     else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail))
       note({}, STAFF_TOLD, "Cliente sem contato");
     else {

@@ -114,6 +114,18 @@ it("goes out on its day, after a postponement that counts from today", async () 
   });
 });
 
+it("writes to nobody who is inactive by then", async () => {
+  at("2026-03-02T10:00");
+  await sell("caio");
+  const before = mailsTo("caio@x.example").length;
+  const people = ana.records(PersonSchema);
+  people.update("caio", { ...people.get("caio"), status: "PERSON_STATUS_INACTIVE" });
+  at("2026-05-01T09:00");
+  await remindCustomers(ana);
+  people.update("caio", { ...people.get("caio"), status: "PERSON_STATUS_ACTIVE" });
+  expect(mailsTo("caio@x.example")).toHaveLength(before);
+});
+
 it("writes once to who has bought twice on a day", async () => {
   at("2026-03-02T10:00");
   await sell("caio");
