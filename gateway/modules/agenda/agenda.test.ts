@@ -370,6 +370,11 @@ it("tells whether a period is free, also of a professional with hours of his own
     check(20, marta),
   ];
   expect((await Promise.all(answers)).map(({ available }) => available)).toEqual([false, true, false, false, true]);
+  await call("PUT", "/resources/marta", {
+    resource: { exceptions: [{ date: "2027-03-01", reason: "Doente" }] },
+    updateMask: { paths: ["exceptions"] },
+  });
+  expect((await check(20, marta)).message).toBe("marta: Doente.");
 });
 
 it.each([

@@ -124,14 +124,15 @@ rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId
     resources: resourceIds.map((resourceId) => ({ resourceId })),
   });
   const resources = resourceIds.flatMap((id) => context.records(ResourceSchema).find(id) ?? []);
-  const { open } = openHours(schedule, resources, wallOf(from, zoneOf(schedule)).day);
+  const { open, reason } = openHours(schedule, resources, wallOf(from, zoneOf(schedule)).day);
   const refusal = refusalOn(schedule, startTime);
   const isOpen = !refusal && open.some(([start, end]) => from >= start && to <= end);
   const others =
     conflicts.length === 1
       ? "Já há um compromisso neste horário."
       : `Já há ${conflicts.length} compromissos neste horário.`;
-  const message = conflicts.length ? others : isOpen ? "Horário livre." : refusal || "Fora do horário de atendimento.";
+  const closed = refusal || (open.length ? "Fora do horário de atendimento." : reason.replace(/\.?$/, "."));
+  const message = conflicts.length ? others : isOpen ? "Horário livre." : closed;
   return { available: !conflicts.length && isOpen, conflicts, message };
 });
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { forSeries, isMoveOnly, shortTitle, timesOf, withTimes } from "./eventForm";
+import { forSeries, isMoveOnly, shortTitle, takesOther, timesOf, withTimes } from "./eventForm";
 
 const zone = "Europe/Lisbon";
 
@@ -27,6 +27,8 @@ it("knows a move from another change, and moves a series by as much as its day",
   };
   const moved = { ...day, startTime: "2027-03-08T16:00:00Z", endTime: "2027-03-08T16:30:00Z" };
   expect([isMoveOnly(day, moved), isMoveOnly(day, { ...moved, title: "Prova" })]).toEqual([true, false]);
+  const given = { ...day, resources: [{ resourceId: "lia" }] };
+  expect([takesOther(given, { ...given, title: "Prova" }), takesOther(day, given)]).toEqual([false, true]);
   const series = {
     id: "s",
     title: "Aula",

@@ -60,6 +60,12 @@ export const isMoveOnly = (before: Evento, after: Evento): boolean =>
       JSON.stringify(before[name as keyof Evento]) === JSON.stringify(after[name as keyof Evento]),
   );
 
+const placeOf = ({ startTime, endTime, scheduleId, resources = [] }: Evento): string =>
+  JSON.stringify([startTime, endTime, scheduleId, ...resources.map(({ resourceId }) => resourceId)]);
+
+/** Whether an event takes another time, schedule or professional than before, who may be off then. */
+export const takesOther = (before: Evento, after: Evento): boolean => placeOf(before) !== placeOf(after);
+
 /** The resources of the series, with those that a day has got, and without those that it has lost. */
 function resourcesOf({ resources = [] }: Evento, before: Evento, after: Evento): Evento["resources"] {
   const idsOf = (event: Evento) => new Set(event.resources?.map(({ resourceId }) => resourceId));

@@ -10,7 +10,7 @@ import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
-import { isMoveOnly } from "./eventForm";
+import { isMoveOnly, takesOther } from "./eventForm";
 
 const MOST_NAMED = 10;
 
@@ -51,7 +51,7 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
   /** What lies outside the opening hours is the user's decision; where nobody may book at all, the server refuses. */
   async function isWanted({ type, evento, stored }: PendingChange): Promise<boolean> {
     const { id, scheduleId, startTime, endTime, allDay, resources = [] } = evento;
-    const isMoved = type !== "update" || startTime !== stored?.startTime || endTime !== stored?.endTime;
+    const isMoved = type !== "update" || !stored || takesOther(stored, evento);
     const { active, config } = schedules().find((schedule) => schedule.id === scheduleId) ?? {};
     if (!isMoved || allDay || !active || !startTime || !endTime) return true;
     if (config?.closedOnNationalHolidays && nationalHoliday(wallOf(startTime, config.timezone).day)) return true;
