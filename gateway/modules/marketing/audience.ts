@@ -3,7 +3,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
-import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import {
   SegmentSchema,
   type ContactJson,
@@ -23,6 +23,7 @@ import { newId } from "../../core/records.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
 import { refusalOf } from "../privacy/shared/subscriptions.ts";
+import { textRevision } from "./content.ts";
 import { PLAN } from "./counters.ts";
 
 export const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
@@ -292,16 +293,22 @@ function reachedByTwins(
   context: Context,
   { id, channel = "", creativeId = "", subject = "", automationId }: CampaignJson,
 ): Set<string> {
-  const creative = creativeId ? context.records(CreativeSchema).find(creativeId) : undefined;
+  const creatives = context.records(CreativeSchema);
+  const creative = creativeId ? creatives.find(creativeId) : undefined;
   if (!creative) return new Set();
-  const lately = new Date(Date.now() - SAME_MESSAGE).toISOString();
-  const [since] = [lately, String(creative.updatedAt ?? "")].toSorted().toReversed();
+  const since = new Date(Date.now() - SAME_MESSAGE).toISOString();
+  const versions = creatives.versions(creativeId);
+  // Another name or folder makes no other message.
+  const isSameText = ({ sentAt = "" }: CampaignJson) => {
+    const then = versions.find(({ at }) => at <= sentAt) ?? versions.at(-1);
+    return !then || textRevision(then.data as CreativeJson) === textRevision(creative);
+  };
   const twins = context
     .records(CampaignSchema)
     .list({ match: { creativeId, channel }, conditions: [{ fieldName: "sentAt", operator: "GTE", value: since }] })
     // The steps of a journey repeat themselves on purpose.
     .filter((one) => one.id !== id && !(automationId && one.automationId === automationId))
-    .filter((one) => (one.subject ?? "").trim() === subject.trim());
+    .filter((one) => (one.subject ?? "").trim() === subject.trim() && isSameText(one));
   return new Set(
     twins.flatMap((one) => {
       const plan = context.store.get(PLAN, context.orgId, one.id!)?.data as { recipients?: ContactJson[] } | undefined;

@@ -119,6 +119,8 @@ it("reaches whoever stands in three lists once with the same message, and who re
   await send(one.id);
   later(1);
   await read(one.id);
+  const creatives = ana.records(CreativeSchema);
+  creatives.update(one.creativeId!, { ...creatives.get(one.creativeId!), name: "Oferta de Natal" });
   await send(two.id);
   const { campaign: clone } = await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns/clone", {
     id: one.id,
