@@ -743,6 +743,19 @@ it("material that a note has sent to outside workers leaves stock once, as often
   expect(stockOf(parts.fruit)).toBe(before - 3);
 });
 
+it("material that somebody has taken to the kitchen by an exit is not used up a second time unseen", async () => {
+  const stockMovement = { type: 1, produtos: [{ produtoId: parts.sugar.id, quantidade: 3 }] };
+  const { stockMovement: exit } = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", {
+    stockMovement,
+  });
+  await ask("POST", "/stock-movement/finaliza", { movementId: exit.id });
+  const produce = (more = {}) =>
+    outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 10, ...more }));
+  expect(await produce()).toMatch(/^MATERIAL_ENVIADO: 3 KG de Açúcar já saíram do estoque pela saída/);
+  expect(await produce({ materialSent: true })).toContain("Cancele essa saída");
+  expect([await produce({ materialSent: false }), await produce(), stockOf(parts.sugar)]).toEqual(["done", "done", 91]);
+});
+
 it("what outside workers have made comes in once, whether their note or the production order tells it first", async () => {
   const { quantidadeEstoqueTotal: before = 0 } = now(jam);
   const bill = (id: string, quantidade: number) => {

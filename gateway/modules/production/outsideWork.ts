@@ -12,7 +12,7 @@ import { isSentToWork, isWork } from "../../../src/modules/nfe/shared/codes.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { documentOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { movementOf, moveStock } from "../stock/shared/moveStock.ts";
@@ -86,9 +86,27 @@ function takeOver(context: Context, { noted, quantity }: Found): void {
   }
 }
 
-/** Material that a note has taken along leaves stock no second time. Without the user's answer he is asked. */
+/** An exit by which somebody has taken just as much of a material to the kitchen, for which nothing was reported since. */
+function takenByHand(context: Context, needed: ReadonlyMap<string, number>): MovimentoEstoqueJson | undefined {
+  for (const [produtoId, quantity] of needed) {
+    const alike = (origem: "MANUAL" | "PRODUCAO") =>
+      lately(context, { produtoId, origem, tipo: "SAIDA" }, 1).findLast(({ quantidade }) => quantidade === quantity);
+    const [taken, used] = [alike("MANUAL"), alike("PRODUCAO")];
+    if (taken && !(used && used.createdAt! > taken.createdAt!)) return taken;
+  }
+  return undefined;
+}
+
+/** Material that a note has taken along, or somebody by hand, leaves stock no second time. Without the user's answer he is asked. */
 export function takeSentMaterial(context: Context, needed: ReadonlyMap<string, number>, isSent?: boolean): void {
   if (isSent === false) return;
+  const taken = takenByHand(context, needed);
+  if (taken) {
+    const { quantidade, un = "", produtoNome = "", referencia = "" } = taken;
+    const text = `${quantityText(quantidade)} ${un} de ${produtoNome} já saíram do estoque pela ${referencia.toLowerCase()}`;
+    if (isSent) throw invalid(`${text}. Cancele essa saída: a produção já dá baixa no material.`);
+    throw new Refusal(409, "MATERIAL_ENVIADO", `${text}. Foi esse material que esta produção usou?`);
+  }
   const found = [...needed].flatMap(([produtoId, quantity]) => {
     const left = lately(context, { produtoId, origem: "NFE", tipo: "SAIDA" }, DAYS_OUT);
     return (
