@@ -17,7 +17,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { calledName } from "../../core/outbox.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
-import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, followMessages, send } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
 import { changesToTell, endNotice, isSameCustomer, withAddress } from "./shared/notices.ts";
@@ -77,6 +77,7 @@ async function tellCustomer(
         ...wordsBy(template, channel, values),
         integrationId: template.integrationId,
         documentId: event.id,
+        customFields: { appointment: what },
       },
     ]);
   });
@@ -89,6 +90,22 @@ const unsent = defineEvent({
   group: "atendimento",
   permission: "agenda.evento.consulta",
 });
+
+// Whoever doesn't hear that his appointment is off comes in vain.
+followMessages((context, news) => {
+  for (const { message, events: steps = [] } of news) {
+    const failure = steps.find(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED");
+    if (!failure || !message.customFields?.appointment) continue;
+    const [name, address] = [message.participantNames?.[0] || "um cliente", message.participantIds?.join(", ")];
+    notify(context, {
+      event: unsent,
+      title: `O aviso de horário para ${name} não chegou`,
+      body: `${address}: ${failure.detail}`,
+      actionUrl: "/agenda",
+    });
+  }
+});
+
 const REFUSED = "gateway.RefusedAppointmentNotice";
 
 /** The next minute tries again after a refusal, such as for a template without approval. The company is told of each reason once a day. */

@@ -14,6 +14,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import "../messages/messageTemplate.rules.ts";
+import { followUp } from "../messages/shared/sending.ts";
 import { remindCustomers, tellChanges } from "./reminders.rules.ts";
 import { book, cancelSeries, changeEvent, deleteEvent } from "./shared/bookings.ts";
 import { eventsBetween, getEvent } from "./shared/events.ts";
@@ -212,8 +213,21 @@ it("tells the company once a day why customers get no reminder", async () => {
       reminders: [{ minutesBefore: 60 }],
     });
   for (const minute of [0, 1, 2]) await remindCustomers(company, start - 3_600_000 + minute * 60_000);
+  // An e-mail that leaves and is refused there reaches nobody either.
+  book(company, {
+    title: "Consulta",
+    scheduleId: "clinica",
+    customerName: "Nei",
+    customerEmail: "nei@recusa.example",
+    startTime: new Date(start + 7_200_000).toISOString(),
+    reminders: [{ minutesBefore: 60 }],
+  });
+  await remindCustomers(company, start + 3_600_000);
+  later(1);
+  followUp(company);
   expect(inboxOf(company, owner!)).toMatchObject([
     { title: "O aviso de horário para Rui ainda não saiu", body: expect.stringContaining("aprovados pela Meta") },
+    { title: "O aviso de horário para Nei não chegou" },
   ]);
 });
 
