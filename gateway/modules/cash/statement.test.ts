@@ -523,6 +523,19 @@ it("of equal instalments, one that was entered already came with the next one of
   ]);
 });
 
+it("a father's Pix is not taken for the equal payment of a stranger that was entered that day", async () => {
+  const [rita, noa] = ["Rita Campos", "Noa Vidigal"].map((pessoaNome) => {
+    const line = { key: "1", pessoaNome, descricao: "Carnê", valor: 377.3, vencimento: startOf(ago(4)) };
+    return makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: pessoaNome }, [line])[0]!;
+  });
+  const way = { nome: "Pix da escola", tipoPagamento: "PIX", caixaId: bank };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(way);
+  const pagamento = { formaPagamentoId, valor: 377.3, caixaId: bank, dataHora: new Date().toISOString() };
+  await shop.call(ana, "POST", "/contas/add-pagamento", { id: noa!.id, tipo: "rec", pagamento });
+  expect(await send(ofx([[0, "377.30", "PIX RECEBIDO CARLOS CAMPOS", "c1"]]))).toMatchObject({ conciliados: "0" });
+  expect((await suggest()).find(({ valor }) => valor === 377.3)).toMatchObject({ contaId: rita!.id });
+});
+
 it("proposes the instalment that a customer owes longest, and not that of the day, unless nobody has asked for it in months", async () => {
   const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Benjamim Duarte" });
   const instalments = [120, 32, 2].map((days) => {

@@ -195,21 +195,32 @@ export function propose(
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     const isOthers = ({ id, person }: Counterpart) => told.get(line.amount)!.has(id) && !isNamedIn(line.text, person);
-    // Where all owe the same each month, parents pay for their own child, though a stranger's is due some days nearer.
+    // Where all owe the same each month, parents pay for their own child, though a stranger's is due some days nearer, or was paid.
     const isFamilys = ({ kind, person }: Counterpart) => kind === "title" && isFamilyNamedIn(line.text, person);
     const first = found.slice(0, 50);
     const hasFamilys = first.some(({ counterpart }) => isFamilys(counterpart));
-    const isStrangers = (one: Counterpart) =>
-      hasFamilys && one.kind === "title" && !isFamilys(one) && !isNamedIn(line.text, one.person);
-    /** Nobody can tell which of several people of one first name has paid what all of them owe. */
-    const isGuessed = ({ kind, person }: Counterpart) =>
-      kind === "title" &&
-      first.some(
-        ({ counterpart: other }) =>
-          other.kind === kind && other.person !== person && isNamedIn(line.text, other.person),
-      );
+    const isStrangers = ({ id, person }: Counterpart) =>
+      hasFamilys &&
+      person &&
+      line.before !== id &&
+      !isFamilyNamedIn(line.text, person) &&
+      !isNamedIn(line.text, person);
+    /**
+     * Nobody can tell which of several people of one first name has paid what all of them owe, nor whether a stranger's payment that was entered
+     * came by a line that names the family of who owes as much.
+     */
+    const isGuessed = (one: Counterpart) =>
+      one.kind === "title"
+        ? first.some(
+            ({ counterpart: other }) =>
+              other.kind === one.kind && other.person !== one.person && isNamedIn(line.text, other.person),
+          )
+        : isStrangers(one);
     return first.map(({ proposal, likelihood, counterpart }) => ({
-      likelihood: likelihood - (isOthers(counterpart) ? 0.2 : 0) - (isStrangers(counterpart) ? 0.1 : 0),
+      likelihood:
+        likelihood -
+        (isOthers(counterpart) ? 0.2 : 0) -
+        (isStrangers(counterpart) ? (counterpart.kind === "title" ? 0.1 : 0.2) : 0),
       proposal: {
         ...proposal,
         ...(isGuessed(counterpart) && { confianca: Math.min(proposal.confianca!, MOST_GUESSED) }),
