@@ -7,6 +7,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { inboxOf } from "./core/notifications.ts";
 import { tellWeek } from "./core/weekWord.ts";
 import { Habits } from "./modules/orders/habits.ts";
+import { Tabs } from "./modules/orders/tabs.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { PaidLess } from "./modules/orders/paidLess.ts";
 import { unheardCredit } from "./modules/titles/shared/unheardCredit.ts";
@@ -295,4 +296,40 @@ it("goods on the account of who hears nothing of it count once they are long due
   owe("Firma atrasada", "", day("2027-02-20"));
   const due = unheardCredit(boss, day("2027-03-22"), day("2027-03-29"));
   expect(due.map(({ unpaid }) => unpaid).toSorted()).toEqual([0, 120_00]);
+});
+
+it("who writes clearly more than before on the tabs of regulars is named, where these hear of no purchase", () => {
+  const [own, other] = [hire("Nilza"), hire("Otto")].map(({ user }) => user.id!);
+  const people = boss.records(PersonSchema);
+  const [unheard, heard] = [[], [{ email: "ana@x.example" }]].map(
+    (contacts) => people.create({ name: "Ana", contacts }).id,
+  );
+  const monday = Date.parse("2027-05-03T12:00:00-03:00");
+  const lines = [100, 100, 100, 100, 250, 250].map((each, week) => {
+    const tabs = new Tabs(boss, () => true);
+    const buy = (userId: string, id: string | undefined, valorPago: number, at: number) =>
+      tabs.add({
+        dataHoraFechamento: new Date(at).toISOString(),
+        pessoa: { id },
+        pagamentos: [{ situacao: "EFETIVADO", tipoPagamento: "CREDIARIO", userId, valorPago }],
+      });
+    const start = monday + week * 7 * 86_400_000;
+    for (let workday = 0; workday < 6; workday++) {
+      const at = start + workday * 86_400_000;
+      buy(own!, unheard, each, at);
+      buy(other!, unheard, 100, at);
+      buy(other!, heard, each, at);
+    }
+    vi.useFakeTimers({ now: start + 7 * 86_400_000, toFake: ["Date"] });
+    return tabs.lines(note).join();
+  });
+  vi.useRealTimers();
+  expect(lines.map((line) => line.replaceAll("\u00a0", " "))).toEqual([
+    "",
+    "",
+    "",
+    "",
+    "Vendas a prazo a clientes que não recebem aviso da compra: Nilza R$ 1.500,00 (antes R$ 600,00 por semana)",
+    "",
+  ]);
 });

@@ -31,6 +31,7 @@ import { copiesIn } from "./shared/copies.ts";
 import { ENTERED, enteredAt, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
+import { Tabs } from "./tabs.ts";
 import { usualReceivers } from "./usualReceivers.ts";
 
 const permission = "vendas.pedido.estorno";
@@ -299,6 +300,7 @@ joinWeek({
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
     const given = new GivenSales(context, typistOf);
     const extraCash = new ExtraCash(context, typistOf, from, until);
+    const tabs = new Tabs(context, (id) => typistOf(id) !== "");
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
     const savedIn = savedByKits(context);
@@ -349,6 +351,7 @@ joinWeek({
       paidLess.add(receiver, cashReceiver ? "cash" : "card", sale);
       given.add(sale);
       extraCash.add(sale);
+      tabs.add(sale);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
@@ -389,6 +392,7 @@ joinWeek({
       ...paidLess.lines(context, note),
       ...given.lines(note),
       ...extraCash.lines(note),
+      ...tabs.lines(note),
       ...numbers.lines(),
     ].join("\n");
   },
