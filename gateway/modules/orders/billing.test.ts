@@ -28,7 +28,7 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Limpeza", valorUnitario: 100 }, "limpeza");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  const contacts = [{ email: "rita@x.example" }, { email: "contas@x.example", receivesBilling: true }];
+  const contacts = [{ email: "rita@quieto.example" }, { email: "contas@quieto.example", receivesBilling: true }];
   ana.records(PersonSchema).create({ name: "Rita Prado", tags: [{ value: "customer" }], contacts }, "rita");
   ana.records(PersonSchema).create({ name: "João Lima", tags: [{ value: "customer" }] }, "joao");
 });
@@ -38,7 +38,7 @@ const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, 
 const contract = async (pessoa: string, dueDate: string) => {
   const pedido = {
     tipo: "TIPO_CONTRACT",
-    pessoa: { id: pessoa, nome: pessoa, email: pessoa === "rita" ? "rita@x.example" : "" },
+    pessoa: { id: pessoa, nome: pessoa, email: pessoa === "rita" ? "rita@quieto.example" : "" },
     servicos: [{ servicoId: "limpeza", quantidade: 1 }],
     contract: { dueDate },
   };
@@ -101,7 +101,7 @@ it("tells whom a plan charges, and charges each document once a day", async () =
       .records(MessageSchema)
       .list({ match: { documentId: first.id } })
       .map(({ participantIds }) => participantIds),
-  ).toEqual([["contas@x.example"]]);
+  ).toEqual([["contas@quieto.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
   // Each day on which the plan charges it finds the same, and its owner reads of it once.
   for (let time = 0; time < 2; time++)
@@ -163,12 +163,17 @@ it("asks once for what two colleagues and a plan charge at the same time", async
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2033, 4, 10, 9, 55) });
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   const { id } = await contract("rita", "2033-05-10T12:00:00-03:00");
-  const { id: bia = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Bia", username: "bia@x.example" });
+  const { id: bia = "" } = shop.system.users.create({
+    ...ana.user,
+    id: "",
+    name: "Bia",
+    username: "bia@quieto.example",
+  });
   const charge = (who: Context, email: string) =>
     outcome(shop.call(who, "POST", "/pedidos/send-payment-link", { ids: [id], email, channel: "email" }));
-  expect(await charge(ana, "rita@x.example")).toBe("done");
-  expect(await charge(shop.as(bia), "rita@x.example")).toContain("acabou de enviar esta cobrança");
-  expect(await charge(shop.as(bia), "socio@x.example")).toBe("done");
+  expect(await charge(ana, "rita@quieto.example")).toBe("done");
+  expect(await charge(shop.as(bia), "rita@quieto.example")).toContain("acabou de enviar esta cobrança");
+  expect(await charge(shop.as(bia), "socio@quieto.example")).toBe("done");
   const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
     billingPlan: { name: "No dia", diasDeEnvio: [0, 3] },
   });
@@ -184,7 +189,12 @@ it("goes on when whoever made the plan has left, and writes to nobody at night",
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2034, 4, 8, 12) });
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   const { id } = await contract("rita", "2034-05-10T12:00:00-03:00");
-  const { id: leo = "" } = shop.system.users.create({ ...ana.user, id: "", name: "Léo", username: "leo@x.example" });
+  const { id: leo = "" } = shop.system.users.create({
+    ...ana.user,
+    id: "",
+    name: "Léo",
+    username: "leo@quieto.example",
+  });
   await shop.call(shop.as(leo), "POST", "/billing-plans", { billingPlan: { name: "No dia", diasDeEnvio: [0] } });
   await tickPlans(shop.store);
   await shop.call(ana, "DELETE", `/users/${leo}`);
@@ -367,7 +377,10 @@ it("keeps to working days, and leaves who has paid in peace", async () => {
 it("makes one receivable in the reseller's name of all that his customers owe", async () => {
   ana
     .records(PersonSchema)
-    .create({ name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@x.example" }] }, "vera");
+    .create(
+      { name: "Vera Vendas", tags: [{ value: "salesman" }], contacts: [{ email: "vera@quieto.example" }] },
+      "vera",
+    );
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   const made = [
     await contract("joao", "2031-08-10T12:00:00-03:00"),
@@ -405,7 +418,7 @@ it("makes one receivable in the reseller's name of all that his customers owe", 
       .records(BillingSchema)
       .list({ match: { originId: invoice!.id! } })
       .map(({ value, contact }) => [value, contact?.email]);
-  expect(charges()).toEqual([[200, "vera@x.example"]]);
+  expect(charges()).toEqual([[200, "vera@quieto.example"]]);
   // The day itself reminds of the same invoice, until it is paid.
   expect(await run("2031-08-10")).toEqual([[1], [0], [0]]);
   expect([charges().length, owed().length]).toEqual([2, 1]);
@@ -423,7 +436,7 @@ it("makes one receivable in the reseller's name of all that his customers owe", 
 
 it("charges a reseller anew for what an invoice had gathered that was cancelled because of one document", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
-  ana.records(PersonSchema).create({ name: "Ivo Revende", contacts: [{ email: "ivo@x.example" }] }, "ivo");
+  ana.records(PersonSchema).create({ name: "Ivo Revende", contacts: [{ email: "ivo@quieto.example" }] }, "ivo");
   const made = [
     await contract("joao", "2031-08-10T12:00:00-03:00"),
     await contract("rita", "2031-08-10T12:00:00-03:00"),
@@ -454,7 +467,10 @@ it("makes one receivable in the reseller's name of his customers' titles", async
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   ana
     .records(PersonSchema)
-    .create({ name: "Raul Revende", tags: [{ value: "salesman" }], contacts: [{ email: "raul@x.example" }] }, "raul");
+    .create(
+      { name: "Raul Revende", tags: [{ value: "salesman" }], contacts: [{ email: "raul@quieto.example" }] },
+      "raul",
+    );
   const line = (key: string, pessoaId: string, vendedorId: string) => ({
     key,
     descricao: `Venda ${key}`,
@@ -524,7 +540,7 @@ it("sends the document and its boleto along, the same boleto each time", async (
     anexarBoleto: true,
     cobrarAPartirDe: "2031-10-01T12:00:00-03:00",
   });
-  const files = (to = "rita@x.example") =>
+  const files = (to = "rita@quieto.example") =>
     mailsTo(shop.store, to)[0]!.files?.map(({ name, contentType }) => [name, contentType]);
   expect(await runPlan(ana, contracts, "2031-10-10")).toEqual({ sent: 1, problems: [] });
   expect([files()?.[0]?.[1], orders(ana).get(order.id!).billing?.history?.length]).toEqual(["application/pdf", 1]);
@@ -538,7 +554,7 @@ it("sends the document and its boleto along, the same boleto each time", async (
   });
   expect(await runPlan(ana, receivables, "2031-10-11")).toEqual({ sent: 1, problems: [] });
   // A debt names no address: it goes to the contact who receives charges.
-  expect(files("contas@x.example")).toEqual([["Boleto.pdf", "application/pdf"]]);
+  expect(files("contas@quieto.example")).toEqual([["Boleto.pdf", "application/pdf"]]);
   // The bank knows nothing of it yet.
   expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toContain("1 boleto espera a remessa");
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });
