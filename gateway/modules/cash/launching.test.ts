@@ -1386,6 +1386,19 @@ it("a wage that is paid less an advance, which was a bill of its own, is no disc
   expect(lowered.map(({ valor = 0, valorDesconto }) => [valor, valorDesconto])).toEqual([[0, 200]]);
 });
 
+it("a wage is paid less an advance and a fine that the driver has to bear", async () => {
+  const bank = makeBank();
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "679", nome: "Salários", tipo: "D" }).id!;
+  bank.books(9, -600, { tipoPagamento: "PIX", descricao: "Adiantamento Davi", planoContaId });
+  const wage = owe("pag", "Davi Motta", 3127.5, { planoContaId, descricao: "Salário Davi" });
+  const { pessoaId } = titles(ana).get(wage);
+  const fine = owe("rec", "Davi Motta", 195.23, { pessoaId, descricao: "Multa de velocidade" });
+  await bank.says([0, -2332.27, "PIX ENVIADO DAVI MOTTA"]);
+  expect(await launched(bank, -2332.27)).toMatch(/Já recebeu .*600,00 .* devendo .*195,23 .* pagam o resto/);
+  expect([await launched(bank, -2332.27, "SIM"), isPaid(wage), isPaid(fine)]).toEqual(["done", true, true]);
+  expect(bank.balance()).toBe(-2932_27);
+});
+
 it("an advance that was a bill of its own comes off several small commissions", async () => {
   const bank = makeBank();
   const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "678", nome: "Comissões", tipo: "D" }).id!;

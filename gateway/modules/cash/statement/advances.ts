@@ -17,7 +17,7 @@ import { isEnteredAfter, LAUNCHED_DAYS, launchedUntil, lineLaunched } from "./en
 import { comingTo } from "../shared/sums.ts";
 import { idOf, type Invoice, invoiceOf, invoicesOf, owedIn, owedOf } from "./invoices.ts";
 import { isSameSenderIn, namesNobody } from "./names.ts";
-import { payTogether } from "./paying.ts";
+import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { ofSender } from "./people.ts";
 
 /** So long before the harvest, farmers get advances for it. */
@@ -136,24 +136,31 @@ export const lessAdvances: Recogniser = (asked) => {
   if (owedIn(bills) <= paid) return undefined;
   const due = bills.map(({ title }) => [title!, { dataHora: line.data }] as const);
   const left = advancesOff(context, due);
-  // What he owes the company is settled by a payment of both.
-  if (addCents(left.map(({ now }) => now)) !== paid || left.some(({ parts }) => parts.some(({ isOwed }) => isOwed)))
-    return undefined;
-  const given = new Map(left.flatMap(({ parts }) => parts).map((one) => [one.id, one]));
-  const told = [...given.values()].map(({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`);
+  const off = left.flatMap(({ parts }) => parts);
+  const { got, owed = [] } = Object.groupBy(off, ({ isOwed }) => (isOwed ? "owed" : "got"));
+  // What he owes alone is settled by a payment of both.
+  if (addCents(left.map(({ now }) => now)) !== paid || !got) return undefined;
+  const told = (list: typeof off) =>
+    listed(
+      [...new Map(list.map((one) => [one.id, one])).values()].map(
+        ({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`,
+      ),
+    );
+  const owes = owed.length ? `, ficou devendo ${told(owed)}` : "";
   return {
-    question: `${openIn(asked, bills)} Já recebeu ${listed(told)}, e ${asked.money()} pagam o resto.`,
-    about: bills.map(idOf),
+    question: `${openIn(asked, bills)} Já recebeu ${told(got)}${owes}, e ${asked.money()} pagam o resto.`,
+    about: [...bills.map(idOf), ...owed.map(({ id }) => id)],
     agree() {
       for (const { title } of bills) payWithCash(context, title!, line.data!);
       const now = bills.map((one) => titles(context).get(idOf(one)));
       const paidInCash = new Set(now.flatMap(({ pagamentos = [] }) => pagamentos.map(({ id }) => id)));
-      const sent = left.flatMap(({ parts }) => parts).filter(({ id }) => !paidInCash.has(takenOff(id)));
+      const sent = got.filter(({ id }) => !paidInCash.has(takenOff(id)));
       const open = now.map((title) => invoiceOf(title, dayOf(line.data!))).filter(({ owed }) => owed);
       // Each has its part of the line, and opens again with it. It names its advances, or the next wage would be less for them, too.
-      const off = share(owedIn(open) - paid, open.map(owedOf));
+      const kept = owed.map((one) => ({ ...invoiceOf(titles(context).get(one.id), dayOf(line.data!)), owed: one.off }));
+      const shares = share(owedIn(open) - owedIn(kept) - paid, open.map(owedOf));
       const rest = open.map((one, place) => {
-        let less = off[place]!;
+        let less = shares[place]!;
         for (const part of sent) {
           const amount = Math.min(part.off, less);
           if (!amount) continue;
@@ -161,9 +168,9 @@ export const lessAdvances: Recogniser = (asked) => {
           const id = `extrato-${line.id}-taxa-${newId()}-${takenOff(part.id)}`;
           lowerPayable(context, idOf(one), { id, amount, reason: "Pago adiantado", at: line.data });
         }
-        return { ...one, owed: one.owed - off[place]!, isWhole: true };
+        return { ...one, owed: one.owed - shares[place]!, isWhole: true };
       });
-      payTogether(context, line, rest);
+      matchWithRest(context, line, payWhole(context, line, [...rest, ...kept]), []);
     },
   };
 };

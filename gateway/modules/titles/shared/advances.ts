@@ -5,7 +5,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { MONTHS } from "../../../../src/core/format/calendar.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -14,7 +14,7 @@ import { around } from "../../cash/shared/balances.ts";
 import { isStanding } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isBooked } from "./debt.ts";
-import { titles } from "./titles.ts";
+import { ownDebt, titles } from "./titles.ts";
 
 export interface Advance {
   /** Of its bill or movement. */
@@ -140,6 +140,9 @@ export const isWage = ({
 /** The 13th salary, holidays and bus fares are owed beside the wage. */
 const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
 const besideWage = (text = ""): string => BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
+
+/** A wage as it is paid each month. */
+const isMonthsWage = (title: ContasJson): boolean => isWage(title) && !besideWage(title.descricao);
 
 export const calledAdvance: FilterJson = {
   orConditions: ["vale", "adiant"].map((value) => ({ fieldName: "descricao", operator: "CONTAINS", value })),
@@ -347,6 +350,22 @@ export function sentForCommissions(context: Context, title: ContasJson, at: stri
     .map(asAdvance);
 }
 
+/** What a worker owes the company when his wage is paid, such as a fine that he has to bear or what he has bought on account. */
+export function owedByWorker(context: Context, title: ContasJson, at: string): Advance[] {
+  const { pessoaId, vencimento = "" } = title;
+  if (!pessoaId || !isMonthsWage(title)) return [];
+  const until = [dayOf(at), vencimento && dayOf(vencimento)].toSorted().at(-1)!;
+  return titles(context)
+    .list({
+      match: { tipo: "rec", situacao: "PENDENTE", pessoaId },
+      conditions: [ownDebt, { fieldName: "vencimento", operator: "LT", value: startOf(addDays(until, 1)) }],
+    })
+    .filter(({ tipoMoeda }) => !isForeign(tipoMoeda))
+    .map(({ id = "", valorAberto, createdAt = "", descricao = "" }) => ({
+      ...{ id, pessoaId, amount: toCents(valorAberto), at: createdAt, what: descricao, isOwed: true },
+    }));
+}
+
 /** Who goes on holiday has his money some days before. */
 const HOLIDAYS_AFTER = 3;
 
@@ -359,7 +378,7 @@ const LATEST_PAY_DAY = 10;
  */
 export function paidWithHolidays(context: Context, title: ContasJson): Advance[] {
   const { tipo, pessoaId, valor, vencimento } = title;
-  if (!vencimento || !pessoaId || !isWage(title) || besideWage(title.descricao)) return [];
+  if (!vencimento || !pessoaId || !isMonthsWage(title)) return [];
   const due = dayOf(vencimento);
   const month = (Number(due.slice(8)) > LATEST_PAY_DAY ? due : addMonths(`${due.slice(0, 7)}-01`, -1)).slice(0, 7);
   const isThen = (day: string) => Math.abs(daysBetween(`${month}-01`, addDays(day, HOLIDAYS_AFTER))) <= HOLIDAYS_AFTER;

@@ -28,6 +28,7 @@ import {
   isForCommissions,
   isOfDelivery,
   isWage,
+  owedByWorker,
   paidOnArrival,
   paidWithHolidays,
   sentForCommissions,
@@ -253,11 +254,13 @@ function advanceOff(
     title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : isTyped && sentUnexplained(context, title);
   const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent || [])];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
+  const owes = [...lately.owed.filter((one) => one.pessoaId === title.pessoaId), ...owedByWorker(context, title, at)];
+  const owed = new Map(owes.map((one) => [one.id, one]));
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
     ...paidWithHolidays(context, title),
     ...paidOnArrival(context, title).filter(isBefore),
-    ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
+    ...[...owed.values()].filter(isBefore),
   ];
   const { total } = debtOn(title);
   let rest = total;
