@@ -336,17 +336,26 @@ function withoutHeld(context: Context, order: PedidoJson): PedidoJson {
 
 /** What is rented for longer is with the customer once: its earlier rental ends with the sale of the next one. */
 function endProlonged(context: Context, order: PedidoJson): void {
-  for (const { prorrogaItemId: itemId, produtoId, quantidade } of order.produtos ?? []) {
+  for (const line of order.produtos ?? []) {
+    const { prorrogaItemId: itemId, produtoId, quantidade } = line;
     if (!itemId) continue;
     let left = Number(quantidade ?? 1);
+    const unnamed = custodies(context)
+      .list({ match: { itemId: lineOf(line), status: ACTIVE } })
+      .filter(({ serialId }) => !serialId);
     const match = { itemId, produtoId, clienteId: order.pessoa?.id, status: ACTIVE };
     for (const custody of custodies(context).list({ match })) {
-      // A unit with a number of its own was chosen anew.
-      if (left <= 0 || custody.serialId) continue;
+      const next = custody.serialId ? unnamed.shift() : undefined;
+      // Where the next rental names another unit, the customer has both.
+      if (left <= 0 || (custody.serialId && !next)) continue;
       const ended = apart(context, custody, Math.min(left, Number(custody.quantidade ?? 1)));
       bringBack(context, ended);
       end(context, ended, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: `Continua em ${documentLabel(order)}` });
       left -= Number(ended.quantidade ?? 1);
+      if (!next) continue;
+      const { serialId = "", serialNumber } = custody;
+      setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", holderOf(next));
+      custodies(context).update(next.id!, { ...next, serialId, serialNumber });
     }
   }
 }

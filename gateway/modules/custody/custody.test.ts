@@ -668,3 +668,31 @@ it("a rental that is copied to go on lends the pieces once, and those that the c
   await sell(changed);
   expect([stock(), held().length]).toEqual([-6, 6]);
 });
+
+it("a drill with a number of its own that is rented for longer is the same one, and comes back once", async () => {
+  const { id: produtoId = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Martelete", un: "UN", valorUnitario: 50, situacao: "ATIVO", hasSerialControl: true });
+  moveStock(ana, { origem: "MANUAL", origemId: produtoId }, [
+    { lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["MT-1", "MT-2"] } },
+  ]);
+  const serials = ana.records(SerialSchema);
+  const serial = { ids: [serials.first({ match: { serialNumber: "MT-1" } })!.id!], serialNumbers: ["MT-1"] };
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", avista: true }, "pix-martelete");
+  const sell = async ({ pedido: { id, valorTotal } }: { pedido: PedidoJson }) => {
+    await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "pix-martelete", valorPago: valorTotal }] });
+    return id;
+  };
+  const produtos = [{ produtoId, quantidade: 1, locacao: true, serial }];
+  let id = await sell(await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "cafe" }, produtos } }));
+  for (let week = 0; week < 2; week++) id = await sell(await post(`/pedidos/${id}/clone`));
+  const held = () => ana.records(CustodiaSchema).list({ match: { produtoId, status: "CUSTODIA_STATUS_ATIVA" } });
+  const now = () => [
+    held().map(({ serialNumber }) => serialNumber),
+    ana.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal,
+    serials.get(serial.ids[0]!).status,
+  ];
+  expect(now()).toEqual([["MT-1"], 1, "SERIAL_STATUS_LOANED"]);
+  await post(`/custodias/${held()[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(now()).toEqual([[], 2, "SERIAL_STATUS_AVAILABLE"]);
+});
