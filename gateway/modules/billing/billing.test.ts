@@ -23,6 +23,7 @@ import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts"
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { ago, testBank } from "../cash/testBank.ts";
 import { returned, written } from "./bankFiles.ts";
 import { isClaimed } from "./shared/charges.ts";
 import { whyOutdated } from "./shared/validity.ts";
@@ -736,4 +737,34 @@ it("asks whether a single boleto is for what its payer owes already, so that he 
     ]);
   expect(await outcome(issue(774.45, undefined, union))).toContain('em 2 contas de "Convênio"');
   expect(await outcome(issue(774.45, true, union))).toContain("troque o cliente por Sindicato");
+});
+
+it("who has paid his boleto is known by the bank's file, though its statement was taken for somebody else who owes as much", async () => {
+  const bank = testBank(shop, ana);
+  const { id: carteiraId = "" } = ana
+    .records(CarteiraSchema)
+    .create({ nome: "Escola", banco: "341", agencia: "1", conta: "2", numero: "3", contaCaixaId: bank.caixaId });
+  const pupils = ["Lia", "Noé", "Zeca"].map((name) => {
+    const pessoaId = ana.records(PersonSchema).create({ name, cpfCnpj: "52998224725" }).id!;
+    const own = title(name, 151);
+    return keepTitle(ana, { ...own, pessoaId, pessoaNome: name }, own).id!;
+  });
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { carteiraId, contaIds: pupils });
+  await bank.says([1, 151, "LIQUIDACAO DE COBRANCA"], [1, 151, "LIQUIDACAO DE COBRANCA"]);
+  const itens = (await bank.suggests()).map(({ lancamentoId, contaId }) => ({ lancamentoId, contaId }));
+  await bank.call("conciliar", { itens });
+  const taken = new Set(itens.map(({ contaId }) => contaId));
+  // One of the two has paid, and the third one, whom nobody had thought of.
+  const paid = boletoList.filter(({ contaId }) => !taken.has(contaId) || contaId === itens[0]!.contaId);
+  const lines = paid.map(({ id, nossoNumero }) => ({
+    ...{ boletoId: id!, nossoNumero: nossoNumero!, occurrence: "06", day: ago(1), paid: 151_00, reason: "" },
+  }));
+  const file = { nome: "x.ret", conteudo: written(returned("341", lines, today())) };
+  expect(await post("/boletos/retorno", file)).toMatchObject({
+    problemas: [expect.stringContaining("em aberto de novo")],
+  });
+  const quit = pupils.filter((id) => titles(ana).get(id).situacao === "QUITADO");
+  expect([quit.toSorted(), bank.balance()]).toEqual([paid.map(({ contaId }) => contaId).toSorted(), 302_00]);
+  const wallets = ana.records(CarteiraSchema);
+  wallets.update(carteiraId, { ...wallets.get(carteiraId), inativa: true });
 });

@@ -10,6 +10,7 @@ import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/cart
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -26,13 +27,20 @@ import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
 import type { MailFile } from "../../core/outbox.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
-import { GROUP_DAYS, isBoleto, lines as statementLines } from "../cash/shared/statementLines.ts";
+import {
+  GROUP_DAYS,
+  isBoleto,
+  lines as statementLines,
+  movementsOfLine,
+  paidOn as linePaidOn,
+} from "../cash/shared/statementLines.ts";
 import { mostOf } from "../cash/shared/sums.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
@@ -593,6 +601,34 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
 }
 
 /**
+ * Takes the money of this boleto from somebody else: many owe the same each month, and the statement, which names nobody, may have been read
+ * first. Those whose own boletos the bank says to be paid keep theirs. Answers what has to be known of that.
+ */
+function takeFromOthers(
+  context: Context,
+  { id, pessoaNome, carteiraId = "" }: BoletoJson,
+  { day, paid }: ReturnLine,
+  paidNow: ReadonlySet<number>,
+): string {
+  const caixaId = wallets(context).find(carteiraId)?.contaCaixaId;
+  const match = { situacao: "CONCILIADO", valor: fromCents(paid), ...(caixaId && { caixaId }) } as const;
+  for (const line of statementLines(context).list({ match })) {
+    if (!isBoleto(line.descricao) || ![dayOf(line.data!), linePaidOn(line)].includes(day)) continue;
+    const [movement, ...more] = movementsOfLine(line).map((one) => context.records(MovimentoCaixaSchema).find(one));
+    const other = movement?.source === "TITULO" && !more.length ? titles(context).find(movement.sourceId!) : undefined;
+    const payment = other?.pagamentos?.find((one) => isBooked(one) && one.id?.startsWith(`extrato-${line.id}`));
+    const [first = ""] = fold(other?.pessoaNome ?? "").split(" ");
+    if (!payment || other!.faturaId || fold(line.descricao ?? "").includes(first)) continue;
+    const held = boletos(context).list({ match: { contaId: other!.id } });
+    const isPaid = ({ situacao, nossoNumero }: BoletoJson) => situacao === "PAGO" || paidNow.has(Number(nossoNumero));
+    if (!held.length || held.some((one) => one.id === id || isPaid(one))) continue;
+    cancelPayment(context, other!.id!, payment.id!, `O boleto pago é de ${pessoaNome}`, { never: true });
+    return `${formataDinheiro(fromCents(paid))} eram de ${pessoaNome}, e não de ${other!.pessoaNome}, como estava no extrato. A conta nº ${other!.numero} está em aberto de novo: gere o boleto dela.`;
+  }
+  return "";
+}
+
+/**
  * How much of a boleto's money is booked already, because somebody typed since that it was paid, or it was planned so. Payments of
  * just this amount are the bank's from then on, and stand for no other boleto. If the bank tells another one, such as less a
  * discount, or quite another day, by which its statement would not find the money, that counts in their place.
@@ -631,7 +667,7 @@ function takeTyped(
   return Math.min(found, paid);
 }
 
-function pay(context: Context, boleto: BoletoJson, line: ReturnLine): string {
+function pay(context: Context, boleto: BoletoJson, line: ReturnLine, paidNow: ReadonlySet<number>): string {
   const { day, paid } = line;
   const wallet = wallets(context).find(boleto.carteiraId!);
   const former = paymentsOf(boleto);
@@ -671,6 +707,7 @@ function pay(context: Context, boleto: BoletoJson, line: ReturnLine): string {
   if (!former && isOnStatement(context, all, day, paid)) return "";
   const typed = takeTyped(context, boleto, all, line);
   if (typed === paid) return "";
+  const moved = former || typed ? "" : takeFromOthers(context, boleto, line, paidNow);
   const debts = all
     .map(({ id }) => titles(context).get(id!))
     .filter(({ situacao }) => situacao === "PENDENTE")
@@ -696,10 +733,9 @@ function pay(context: Context, boleto: BoletoJson, line: ReturnLine): string {
     left -= part;
     missing = owed - part;
   }
-  if (left > 0) return creditRest(context, boleto, payment, left);
-  return missing > 0
-    ? `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}: ainda faltam ${formataDinheiro(fromCents(missing))}. Gere outro boleto para o resto.`
-    : "";
+  if (left > 0) return [moved, creditRest(context, boleto, payment, left)].filter(Boolean).join(" ");
+  const rest = `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}: ainda faltam ${formataDinheiro(fromCents(missing))}. Gere outro boleto para o resto.`;
+  return [moved, missing > 0 && rest].filter(Boolean).join(" ");
 }
 
 /** Books an overpayment, as when somebody pays twice, as the customer's credit. */
@@ -784,8 +820,17 @@ function takeForeign(context: Context, bank: string, entry: ReturnLine): Taken {
   return { was: "pagos" };
 }
 
-/** Takes over what the bank says of a boleto. `times`: the file names so many payments of it on that day, up to this one. */
-function takeEntry(context: Context, bank: string, entry: ReturnLine, times: number): Taken {
+/**
+ * Takes over what the bank says of a boleto. `times`: the file names so many payments of it on that day, up to this one. `paidNow`: all boletos that
+ * it says to be paid.
+ */
+function takeEntry(
+  context: Context,
+  bank: string,
+  entry: ReturnLine,
+  times: number,
+  paidNow: ReadonlySet<number>,
+): Taken {
   const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
   // Check the company, since another one's file, or another system, may have the same numbers.
   const isOurs =
@@ -808,7 +853,7 @@ function takeEntry(context: Context, bank: string, entry: ReturnLine, times: num
   // A file that is read twice names the same payments. Whoever pays twice does so on another day, or stands twice in a file.
   if (PAID.includes(entry.occurrence) && entry.paid > 0)
     return times > paymentsOf(boleto, entry.day)
-      ? { was: "pagos", problem: pay(context, boleto, entry) }
+      ? { was: "pagos", problem: pay(context, boleto, entry, paidNow) }
       : { was: "repetidos" };
   if (entry.occurrence === "09" && open.includes(situacao!)) {
     inState(context, boleto, "BAIXADO", "Baixado pelo banco");
@@ -822,12 +867,14 @@ rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
   if (!file) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
   const result = { registrados: 0, pagos: 0, rejeitados: 0, baixados: 0, repetidos: 0, problemas: [] as string[] };
   const payments = new Map<string, number>();
+  const isPaid = ({ paid, occurrence }: ReturnLine) => paid > 0 && PAID.includes(occurrence);
+  const paidNow = new Set(file.lines.filter(isPaid).map(({ nossoNumero }) => Number(nossoNumero)));
   for (const entry of file.lines) {
     const key = `${Number(entry.nossoNumero)} ${entry.day}`;
-    const times = (payments.get(key) ?? 0) + Number(entry.paid > 0 && PAID.includes(entry.occurrence));
+    const times = (payments.get(key) ?? 0) + Number(isPaid(entry));
     payments.set(key, times);
     try {
-      const { was, problem } = context.transaction(() => takeEntry(context, file.bank, entry, times));
+      const { was, problem } = context.transaction(() => takeEntry(context, file.bank, entry, times, paidNow));
       if (was) result[was]++;
       if (problem) result.problemas.push(problem);
     } catch (failure) {

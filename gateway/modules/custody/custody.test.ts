@@ -678,7 +678,7 @@ it("a drill with a number of its own that is rented for longer is the same one, 
   ]);
   const serials = ana.records(SerialSchema);
   const serial = { ids: [serials.first({ match: { serialNumber: "MT-1" } })!.id!], serialNumbers: ["MT-1"] };
-  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", avista: true }, "pix-martelete");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix-martelete");
   const sell = async ({ pedido: { id, valorTotal } }: { pedido: PedidoJson }) => {
     await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "pix-martelete", valorPago: valorTotal }] });
     return id;
