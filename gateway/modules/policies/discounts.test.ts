@@ -750,6 +750,18 @@ it("gives a first purchase its discount once, while other sales and carts of the
   ana.records(TransactionSchema).remove(code.id!);
 });
 
+it("gives nothing for a first purchase on what makes a sale grow after it was paid", async () => {
+  setTime("2026-03-02T09:00");
+  await makeRule({ nome: "Primeira", todosOsItens: true, descontoPercentual: 10, somentePrimeiraCompra: true });
+  const sale = await order({ pessoa: { id: "saulo" }, produtos: [{ produtoId: "cesta", quantidade: 1 }] });
+  await post(`/pedidos/${sale.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+  const add = async (produtoId: string, quantidade: number) =>
+    (await post(`/pedidos/${sale.id}/produtos`, { product: { produtoId, quantidade } })).pedido.valorTotal;
+  setTime("2026-03-09T09:00");
+  expect([await add("cesta", 1), await add("cesta", 2)]).toEqual([360, 780]);
+  ana.records(PedidoSchema).remove(sale.id!);
+});
+
 it("holds for the prices that a sale has without anybody's choice", async () => {
   const table = ana.records(TabelaPrecoSchema).create({
     nome: "Restaurantes",

@@ -8,10 +8,13 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addCents, fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { lastMoment } from "../../core/zone.ts";
 import { ownPricesOf, priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { categoryPaths } from "../products/shared/categoryPaths.ts";
@@ -215,6 +218,36 @@ export function firstPurchase(context: Context, customer: Customer = {}, orderId
   return ![...bought("PENDENTE"), ...promisedCarts(context).filter(isHis)].some(usedIt);
 }
 
+const grossOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents =>
+  addCents([...produtos, ...servicos].map(({ valorUnitario, quantidade }) => lineTotal(valorUnitario, quantidade)));
+
+/**
+ * The time at which the sale's first purchase was over. Whoever takes something else after the day of his first payment, or a little more, has
+ * changed his mind; once the sale is worth more than twice as much, it is one purchase after the other.
+ */
+function firstUntil(context: Context, order: PedidoJson): string | undefined {
+  const [paidAt] = (order.pagamentos ?? [])
+    .filter(isEffective)
+    .flatMap(({ createdAt }) => createdAt ?? [])
+    .toSorted();
+  const until = paidAt && lastMoment(startOf(dayOf(paidAt)));
+  if (!until || new Date().toISOString() <= until) return undefined;
+  const then = orders(context)
+    .versions(order.id!)
+    .find(({ at }) => at <= until);
+  return then && grossOf(order) > 2 * grossOf(then.data as PedidoJson) ? until : undefined;
+}
+
+/** The rules as they hold for the sale: those for first purchases not for what follows them. */
+function asFirst(context: Context, rules: readonly Rule[], order: PedidoJson): Rule[] {
+  const until = rules.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstUntil(context, order);
+  return rules.map((rule) =>
+    until && rule.somentePrimeiraCompra && (isActive(rule) || until < (rule.updatedAt ?? ""))
+      ? ended(rule, until)
+      : rule,
+  );
+}
+
 /** The rules for this customer. His purchases are only queried if a rule depends on them. */
 export function forCustomer(
   context: Context,
@@ -340,7 +373,7 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
   if (!discounted.has(order.tipo || "ped")) return {};
   const over = endedRules(context, order, before);
   const [first] = [...enteredTimes(order).values()].toSorted((a, b) => +a - +b);
-  const rules = [
+  const usual = [
     ...activeRules(context).flatMap((rule) => asOrdered(context, rule, first)),
     ...over.filter((rule) => !isCoupon(rule)),
   ];
@@ -350,7 +383,9 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
       ? demandCoupon(context, order.cupomCodigo)
       : (couponByCode(context, order.cupomCodigo) ?? over.find(isCoupon))
     : undefined;
-  const coupon = named && asAccepted(context, named, order, before);
+  const accepted = named && asAccepted(context, named, order, before);
+  const rules = asFirst(context, usual, order);
+  const [coupon] = asFirst(context, accepted ? [accepted] : [], order);
   if (!rules.length && !coupon) return {};
   const sale = saleOf(context, order, coupon ? [...rules, coupon] : rules);
   const best = bestOf(
