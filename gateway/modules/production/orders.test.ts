@@ -686,6 +686,18 @@ it("pieces that two colleagues report from one slip, or somebody enters by hand 
     "done",
     40,
   ]);
+  const { id: productId } = product({
+    ...{ nome: "Chá", composto: true, composicaoFixa: true },
+    composicao: [{ itemId: parts.sugar.id, quantidade: 0.1 }],
+  });
+  expect([await produce("shop.admin", { productId }), await produce("caio", { productId })]).toEqual(["done", "done"]);
+  // Nor is who buys as many besides, day after day.
+  const buy = async (more = {}) => {
+    const made = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", { stockMovement });
+    return outcome(ask("POST", "/stock-movement/finaliza", { movementId: made.stockMovement.id, ...more }));
+  };
+  expect([await buy({ sameGoods: false }), await produce("caio", { sameGoods: false })]).toEqual(["done", "done"]);
+  expect([await buy(), await produce("caio")]).toEqual(["done", "done"]);
 });
 
 it("what was made of goods with a mistyped price costs what it should, once their purchase is put right", async () => {
@@ -745,15 +757,19 @@ it("material that a note has sent to outside workers leaves stock once, as often
 
 it("material that somebody has taken to the kitchen by an exit is not used up a second time unseen", async () => {
   const stockMovement = { type: 1, produtos: [{ produtoId: parts.sugar.id, quantidade: 3 }] };
-  const { stockMovement: exit } = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", {
-    stockMovement,
-  });
-  await ask("POST", "/stock-movement/finaliza", { movementId: exit.id });
+  const take = async () => {
+    const made = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", { stockMovement });
+    await ask("POST", "/stock-movement/finaliza", { movementId: made.stockMovement.id });
+  };
+  await take();
   const produce = (more = {}) =>
     outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 10, ...more }));
   expect(await produce()).toMatch(/^MATERIAL_ENVIADO: 3 KG de Açúcar já saíram do estoque pela saída/);
   expect(await produce({ materialSent: true })).toContain("Cancele essa saída");
   expect([await produce({ materialSent: false }), await produce(), stockOf(parts.sugar)]).toEqual(["done", "done", 91]);
+  // Whoever takes sugar for other things each morning is asked once.
+  await take();
+  expect(await produce()).toBe("done");
 });
 
 it("what outside workers have made comes in once, whether their note or the production order tells it first", async () => {

@@ -5,7 +5,7 @@
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { isSentToWork, isWork } from "../../../src/modules/nfe/shared/codes.ts";
@@ -86,13 +86,24 @@ function takeOver(context: Context, { noted, quantity }: Found): void {
   }
 }
 
-/** An exit by which somebody has taken just as much of a material to the kitchen, for which nothing was reported since. */
+/** For so many days it is known that a material is also taken for other things. */
+const KNOWN_DAYS = 7;
+
+/** An exit by which somebody has taken just as much of a material to the kitchen. Once it was for other things, so are the next ones. */
 function takenByHand(context: Context, needed: ReadonlyMap<string, number>): MovimentoEstoqueJson | undefined {
+  const isJustBefore = (exit: MovimentoEstoqueJson, at: string) =>
+    exit.createdAt! < at && exit.createdAt! >= startOf(addDays(dayOf(at), -1));
   for (const [produtoId, quantity] of needed) {
-    const alike = (origem: "MANUAL" | "PRODUCAO") =>
-      lately(context, { produtoId, origem, tipo: "SAIDA" }, 1).findLast(({ quantidade }) => quantidade === quantity);
-    const [taken, used] = [alike("MANUAL"), alike("PRODUCAO")];
-    if (taken && !(used && used.createdAt! > taken.createdAt!)) return taken;
+    const moved = (origem: "MANUAL" | "PRODUCAO") => lately(context, { produtoId, origem, tipo: "SAIDA" }, KNOWN_DAYS);
+    const exits = moved("MANUAL");
+    const taken = exits.findLast(
+      (exit) => exit.quantidade === quantity && isJustBefore(exit, new Date().toISOString()),
+    );
+    const isOther = () =>
+      moved("PRODUCAO").some(({ quantidade, createdAt = "" }) =>
+        exits.some((exit) => exit.quantidade === quantidade && isJustBefore(exit, createdAt)),
+      );
+    if (taken && !isOther()) return taken;
   }
   return undefined;
 }

@@ -16,7 +16,7 @@ import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isUnsold } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -363,20 +363,32 @@ export function receiveGoods(
 /** Whoever counts a delivery may not know that its note was accepted before him. */
 const LATELY_DAYS = 7;
 
-/** Names accepted notes that have just brought the goods of a receipt which names none of them, and that nobody has counted. */
+/**
+ * Names accepted notes that have just brought the goods of a receipt which names none of them, and that nobody has counted. Where a delivery that was
+ * counted has followed such a note as soon before, they come in turns.
+ */
 export function maybeNoted(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): string[] {
-  const since = startOf(addDays(today(), -LATELY_DAYS));
   const amounts = (of: PurchaseOrderJson, { items = [] }: ReceiptJson) => {
     const sums = new Amounts();
     for (const line of items) sums.add(receivedAs(of, line), line.quantity ?? 0);
-    return sums;
+    return new Map(sums);
   };
   const counted = amounts(order, receipt);
-  return receiptsFrom(context, order.vendorId)
-    .filter((one) => one.receipt.fromNote && one.receipt.createdAt! >= since)
-    .filter((one) => isDeepStrictEqual(new Map(amounts(one.order, one.receipt)), new Map(counted)))
+  const alike = receiptsFrom(context, order.vendorId)
+    .filter((one) => one.receipt.id !== receipt.id && isDeepStrictEqual(amounts(one.order, one.receipt), counted))
+    .map((one) => ({ ...one.receipt, day: dayOf(one.receipt.createdAt!) }));
+  const noted = alike.filter(({ fromNote }) => fromNote);
+  /** Days since the latest of these notes. */
+  const since = (at: string) => {
+    const before = noted.findLast(({ createdAt = "" }) => createdAt < at);
+    return before ? daysBetween(before.day, dayOf(at)) : Infinity;
+  };
+  const days = since(new Date().toISOString());
+  const isUsual = alike.some(({ fromNote, createdAt = "" }) => !fromNote && since(createdAt) <= days);
+  return (isUsual ? [] : noted)
+    .filter(({ day }) => day >= addDays(today(), -LATELY_DAYS))
     .map(
-      ({ receipt: { invoiceNumber } }) =>
+      ({ invoiceNumber }) =>
         `Estas quantidades também já entraram no estoque pela nota ${invoiceNumber}. Se é a mesma entrega, desfaça este recebimento e registre-o com o número dela.`,
     );
 }

@@ -803,12 +803,18 @@ it.each(["before", "after"])(
 
 it("whoever counts a delivery without its note is told which accepted one has brought just these goods", async () => {
   await step("issue");
-  await accept(noteOf(50, { pessoa: { id: order.vendorId, cpfCnpj: "12345678000195" } }));
+  const pessoa = { id: order.vendorId, cpfCnpj: "12345678000195" };
+  await accept(noteOf(25, { pessoa }));
   const told = async (quantity: number) => (await receive(quantity, { invoiceNumber: "S/N" })).avisos!.join();
-  expect([await told(20), await told(50)]).toEqual([
+  expect([await told(20), await told(25)]).toEqual([
     expect.not.stringContaining("nota 123"),
     expect.stringContaining("já entraram no estoque pela nota 123"),
   ]);
+  // Where such deliveries come in turns, he knows.
+  await ask("POST", "/nfe-entrada/aceitar", {
+    ...{ id: noteOf(25, { pessoa, numero: 124 }).id, naturezaOperacao: "Compra", mesmaEntrega: "NAO" },
+  });
+  expect(await told(25)).not.toContain("já entraram no estoque");
 });
 
 it("of a delivery in two parts, only what came after the count enters with its note", async () => {

@@ -59,7 +59,7 @@ import {
   type StockLine,
 } from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
-import { isSameGoods, movedBy } from "./shared/sameGoods.ts";
+import { isSameGoods, movedBy, movedFirst } from "./shared/sameGoods.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -390,12 +390,8 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
   /** Whoever has taken the goods back in from a customer knows that they are in stock. */
   const isReturnOfColleague = (id: string) => context.records(DevolucaoSchema).find(id)?.userId !== userId;
-  /** Who has moved as many by hand since then has said that they are others, and is not asked again each day. */
-  const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean) => {
-    const last = movedBy(context, document, lines, origem, isMeant);
-    const since = last && movedBy(context, document, lines, ["MANUAL"], (other) => other !== last.id);
-    return since && since.at > last.at ? undefined : last;
-  };
+  const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean) =>
+    movedFirst(context, document, lines, origem, "MANUAL", isMeant);
   const byColleague = () => {
     const last = movedLast(["MANUAL"], byAnother());
     return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;

@@ -16,7 +16,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
-import { inboxOf } from "../../core/notifications.ts";
+import { changeNotices, inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { correctDocument } from "./shared/corrections.ts";
@@ -413,9 +413,16 @@ it("whoever sells what has left with an exit for the same customer is told so, o
     { produtoId: "balde", quantidade: 2 },
     { produtoId: "picole", quantidade: 10 },
   ];
-  const { id: exit } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
-  await ask("/finaliza", { movementId: exit });
+  const take = async () => {
+    const { id: movementId } = await ask("", { stockMovement: { type: 1, pessoa, produtos } });
+    await ask("/finaliza", { movementId, sameGoods: false });
+  };
+  await take();
   expect([await sell(11), await sell(7), await sell(7)]).toEqual([0, 1, 1]);
+  // Whoever has read it and lets the exit stand gives the bar some as a present with each sale.
+  changeNotices(ana, [ana.user!.id!], () => true, { read: true });
+  await take();
+  expect(await sell(7)).toBe(1);
 });
 
 it("what a customer gives back is in stock once, though whoever took it from him enters it by hand", async () => {

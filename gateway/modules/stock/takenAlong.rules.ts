@@ -1,4 +1,5 @@
 /** Whoever loads the car writes an exit for the customer, and the office sells him the same goods afterwards: they have left stock twice. */
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { StockMovementSchema, type StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
@@ -28,26 +29,32 @@ const amounts = (lines: readonly { produtoId?: string; variationProductId?: stri
   return sums;
 };
 
-/** An earlier exit for the customer that has all that he buys now. */
+const pageOf = ({ id }: StockMovementJson) => `/saidas?id=${id}`;
+
+/** An earlier exit for the customer that has all that he buys now. Once somebody has read of one and let it stand, the others are no sale either. */
 function exitOf(
   context: Context,
   { pessoa, produtos = [], createdAt = "" }: PedidoJson,
 ): StockMovementJson | undefined {
   const sold = amounts(produtos.filter(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato));
   if (!pessoa?.id || !sold.size) return undefined;
-  return context
+  const exits = context
     .records(StockMovementSchema)
     .list({
       match: { type: "OUTPUT", situacao: "FINALIZADA", "pessoa.id": pessoa.id },
       conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -DAYS_BACK)) }],
       limit: 0,
     })
-    .find(({ id = "", notaId, dataHoraMovimento = "", produtos: items = [] }) => {
-      if (notaId || dataHoraMovimento > createdAt) return false;
+    .filter(({ notaId, dataHoraMovimento = "", produtos: items = [] }) => {
       const left = amounts(items);
       const hasAll = [...sold].every(([product, quantity]) => (left.get(product) ?? 0) >= quantity);
-      return hasAll && !context.store.get(TOLD, context.orgId, id);
+      return !notaId && dataHoraMovimento <= createdAt && hasAll;
     });
+  const told = exits.filter(({ id = "" }) => context.store.get(TOLD, context.orgId, id));
+  const isNoSale = told.some((exit) =>
+    context.records(NotificationSchema).exists({ match: { actionUrl: pageOf(exit), read: true } }),
+  );
+  return isNoSale ? undefined : exits.find((exit) => !told.includes(exit));
 }
 
 joinSales("takenAlong", {
@@ -65,7 +72,7 @@ joinSales("takenAlong", {
       event: taken,
       title: `${documentLabel(order)}: estas mercadorias já tinham saído do estoque?`,
       body: `${order.pessoa!.nome} as levou pela ${name}, de ${dayText(dayOf(exit.dataHoraMovimento!))}. Se são as mesmas, cancele a saída: a venda já as tira do estoque.${rest}`,
-      actionUrl: `/saidas?id=${exit.id}`,
+      actionUrl: pageOf(exit),
     };
     notifyKeeper(context, notice, user!.id, exit.userId);
   },

@@ -5,7 +5,7 @@
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween } from "../../../../src/core/money/dueDates.ts";
 import { isStanding, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { amountsOf } from "./cameBefore.ts";
@@ -13,6 +13,8 @@ import type { StockDocument, StockLine } from "./moveStock.ts";
 
 /** Within so many days the second document follows the first one. */
 const DAYS_BACK = 7;
+/** For so many days it is known that others of as many come as soon after each other. */
+const KNOWN_DAYS = 14;
 
 /** "pela nota 12" */
 const named: Partial<Record<StockSource, (movement: MovimentoEstoqueJson) => string>> = {
@@ -43,35 +45,74 @@ const sameWay = ({ origem, origemId, tipo }: MovimentoEstoqueJson): MovimentoEst
   tipo,
 });
 
-/** Another document that has moved just these goods lately, for the same person or nobody in particular. `isMeant`: asked of its id. */
-export function movedBy(
+interface Alike {
+  id: string;
+  /** "pela nota 12, de 03/03/2027" */
+  name: string;
+  at: string;
+}
+
+/** Other documents that have moved just these goods in so many days, for the same person or nobody in particular: the latest one first. */
+function* alike(
   context: Context,
   { origemId: own, pessoaId }: Pick<StockDocument, "origemId" | "pessoaId">,
   lines: readonly StockLine[],
   origem: readonly StockSource[],
-  isMeant: (id: string) => boolean = () => true,
-): { id: string; name: string; at: string } | undefined {
+  isMeant: (id: string) => boolean,
+  days: number,
+): Generator<Alike, undefined> {
   const wanted = amountsOf(lines);
   const [produtoId] = wanted.keys();
-  if (!produtoId) return undefined;
+  if (!produtoId) return;
   const records = context.records(MovimentoEstoqueSchema);
-  const value = startOf(addDays(today(), -DAYS_BACK));
   const lately = records.list({
     match: { produtoId, origem: [...origem], tipo: wanted.get(produtoId)! < 0 ? "SAIDA" : "ENTRADA" },
-    conditions: [{ fieldName: "createdAt", operator: "GTE", value }],
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -days)) }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: 0,
   });
-  const found = lately.find(
-    (one) =>
+  for (const one of lately) {
+    const isSame =
       isStanding(one) &&
       one.origemId !== own &&
       !(pessoaId && one.pessoaId && one.pessoaId !== pessoaId) &&
       isMeant(one.origemId!) &&
-      isSameGoods(lines, linesOf(records.list({ match: sameWay(one), limit: 0 }))),
-  );
-  if (!found) return undefined;
-  const name = named[found.origem as StockSource]!(found);
-  const at = found.createdAt!;
-  return { id: found.origemId!, name: `${name}, de ${dayText(dayOf(at))}`, at };
+      isSameGoods(lines, linesOf(records.list({ match: sameWay(one), limit: 0 })));
+    if (!isSame) continue;
+    const at = one.createdAt!;
+    yield { id: one.origemId!, name: `${named[one.origem as StockSource]!(one)}, de ${dayText(dayOf(at))}`, at };
+  }
+}
+
+/** Another document that has moved just these goods lately, for the same person or nobody in particular. `isMeant`: asked of its id. */
+export const movedBy = (
+  context: Context,
+  document: Pick<StockDocument, "origemId" | "pessoaId">,
+  lines: readonly StockLine[],
+  origem: readonly StockSource[],
+  isMeant: (id: string) => boolean = () => true,
+): Alike | undefined => alike(context, document, lines, origem, isMeant, DAYS_BACK).next().value;
+
+/**
+ * Like `movedBy`, for a document of the kind `own`. Where one of these has followed such another document as soon before, and both stand, they were
+ * others: so it is with two deliveries each week, or with what is made every day.
+ */
+export function movedFirst(
+  context: Context,
+  document: Pick<StockDocument, "origemId" | "pessoaId">,
+  lines: readonly StockLine[],
+  origem: readonly StockSource[],
+  own: StockSource,
+  isMeant: (id: string) => boolean = () => true,
+): Alike | undefined {
+  const last = movedBy(context, document, lines, origem, isMeant);
+  if (!last) return undefined;
+  const followers = [...alike(context, document, lines, [own], (id) => id !== last.id, KNOWN_DAYS)];
+  if (!followers.length) return last;
+  const others = [...alike(context, document, lines, origem, isMeant, KNOWN_DAYS + DAYS_BACK)];
+  const isUsual = followers.some(({ id, at }) => {
+    const before = others.find((other) => other.id !== id && other.at < at);
+    return before && daysBetween(dayOf(before.at), dayOf(at)) <= daysBetween(dayOf(last.at), today());
+  });
+  return isUsual ? undefined : last;
 }
