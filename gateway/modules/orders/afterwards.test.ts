@@ -223,9 +223,15 @@ it("cash that was planned for the door lies in the till from the day on which it
   await payBy(id, "cash", 50, { skipFinancialPostings: true });
   vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
   try {
+    // A first truck has brought a part of it.
+    await ask("POST", `/pedidos/${id}/effectuate`, { valor: 20 });
     await ask("POST", `/pedidos/${id}/effectuate`);
-    const [money] = ana.records(MovimentoCaixaSchema).list({ match: { sourceId: id } });
-    expect([dayOf(money!.createdAt!), Boolean(money!.turnoId)]).toEqual([today(), true]);
+    const money = ana.records(MovimentoCaixaSchema).list({ match: { sourceId: id } });
+    const found = money.map(({ valor, createdAt, turnoId }) => [valor, dayOf(createdAt!), Boolean(turnoId)]);
+    expect(found.toSorted()).toEqual([
+      [20, today(), true],
+      [30, today(), true],
+    ]);
   } finally {
     vi.useRealTimers();
   }

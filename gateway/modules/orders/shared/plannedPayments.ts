@@ -79,9 +79,18 @@ export function withPlanDivided(order: PedidoJson, amount: Cents): [PedidoJson, 
       return [payment];
     }
     const first = share(own, parts.map(fromCents));
-    now.push({ ...withParts(payment, first), id: newId() });
     const rest = parts.map((part, index) => part - first[index]!);
-    return [now.at(-1)!, withParts(payment, rest)];
+    const divided = (value: PedidoPagamentoJson["valorPago"]) =>
+      share(toCents(value), [own, addCents(rest)]).map(fromCents);
+    const [discounts, charges] = [divided(payment.descontoValor), divided(payment.encargosValor)];
+    const partOf = (amounts: readonly Cents[], place: number) => ({
+      ...withParts(payment, amounts),
+      descontoValor: discounts[place],
+      encargosValor: charges[place],
+    });
+    // What comes now is the payment that was planned: its money counts today, and not on the day of the plan.
+    now.push(partOf(first, 0));
+    return [now.at(-1)!, { ...partOf(rest, 1), id: newId() }];
   });
   return [{ ...order, pagamentos }, now];
 }
