@@ -23,6 +23,8 @@ import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "../titles/shared/gather.ts";
 import { priceOfFound } from "../titles/shared/soldLetters.ts";
 import { notes } from "../nfe/shared/notes.ts";
+import { isLatest } from "../contracts/shared/cycles.ts";
+import { renew } from "../contracts/shared/renewal.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import {
   bookPayment,
@@ -1261,16 +1263,27 @@ it("a month that a stranger pays is found, though it bears a fine by now", async
   expect([await launched(bank, 223, "SIM"), orders(ana).get(id).situacao]).toEqual(["done", "FECHADO"]);
 });
 
-it("who pays some months of his contract ahead has credit", async () => {
+it("who pays some months of his contract ahead isn't asked for them again", async () => {
   const bank = makeBank();
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Vicente Quaresma" }).id, nome: "Vicente Quaresma" };
   const servicos = [{ id: "1", servicoNome: "Vaga", quantidade: 1, valorUnitario: 221 }];
-  const { id = "" } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos });
+  const monthly = { recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
+  const contract = { ...monthly, startDate: startOf(ago(3)), dueDate: startOf(ago(3)) };
+  const { id = "" } = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
   await bank.says([1, 221, "PIX RECEBIDO VICENTE QUARESMA"], [0, 663, "PIX RECEBIDO VICENTE QUARESMA"]);
   expect(await launched(bank, 221, "SIM")).toBe("done");
   expect(orders(ana).get(id).situacao).toBe("FECHADO");
-  expect(await launched(bank, 663)).toMatch(/663,00 foram pagos adiantado.*crédito do cliente/);
+  expect(await launched(bank, 663)).toMatch(/663,00 pagam adiantado as próximas 3 cobranças/);
+  expect(await launched(bank, 663, "SIM")).toBe("done");
+  const cycles = () => orders(ana).list({ match: { "pessoa.id": pessoa.id } });
+  expect(cycles().map(({ situacao }) => situacao)).toEqual(Array(4).fill("FECHADO"));
+  // The same with a month that is open.
+  renew(ana, cycles().find(isLatest)!.id!);
+  await bank.says([0, 442, "PIX RECEBIDO VICENTE QUARESMA"]);
+  expect(await launched(bank, 442)).toMatch(/221,00 em aberto .* Mais R\$.221,00 pagam adiantado a próxima cobrança/);
+  expect([await launched(bank, 442, "SIM"), cycles().length]).toEqual(["done", 6]);
+  expect(cycles().every(({ situacao }) => situacao === "FECHADO")).toBe(true);
 });
 
 it("who pays for a sale that was cancelled meanwhile has credit, unless he has ordered the same anew", async () => {

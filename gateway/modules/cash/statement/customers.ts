@@ -42,6 +42,7 @@ import {
   paidInFull,
   withoutFine,
 } from "./invoices.ts";
+import { monthsAhead } from "./monthsAhead.ts";
 import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
@@ -240,6 +241,13 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
   }
   const { person, title } = first;
   if (!person || (title && isOperators(title))) return paysMore(asked, account);
+  const ahead = monthsAhead(asked, person, more, account);
+  if (ahead)
+    return {
+      question: `${openIn(asked, account)} Mais ${ahead.text}`,
+      about: [...account.map(idOf), ...ahead.about],
+      agree: ahead.agree,
+    };
   const whose = namesIn(account).length > 1 ? `de ${first.name}` : "do cliente";
   return {
     question: `${openIn(asked, account)} ${asked.money(more)} vieram a mais, e ficam como crédito ${whose}.`,

@@ -12,7 +12,6 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { isLatest } from "../../contracts/shared/cycles.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { isWholeSale, payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
 import { finishedReturnsOf, refundFor, returns } from "../../policies/shared/returns.ts";
@@ -32,6 +31,7 @@ import { depositedFromTill, passedOn } from "./cheques.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
+import { isRunning, monthsAhead } from "./monthsAhead.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, matchWithRest, payTogether } from "./paying.ts";
 import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender, unionIn } from "./people.ts";
@@ -676,17 +676,18 @@ const OFFER_DAYS = 60;
 export const paidAhead: Recogniser = (asked) => {
   const { context, line, sender, paid } = asked;
   const names = maybeIn(context, sender);
-  const isRunning = (one: PedidoJson) =>
-    isLatest(one) &&
-    (one.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === "CONTRACT_STATUS_ACTIVE" &&
-    toCents(one.valorTotal) <= paid;
   const isOffered = ({ situacao, createdAt, valorTotal }: PedidoJson) =>
     situacao === "PENDENTE" && dayNumber(line.data) - dayNumber(createdAt) <= OFFER_DAYS && toCents(valorTotal) >= paid;
   const all = names.length ? orders(context).list({ match: { tipo: [CONTRACT, "orc"], "pessoa.nome": names } }) : [];
   return all
-    .filter((one) => one.pessoa?.id && (one.tipo === CONTRACT ? isRunning(one) : isOffered(one)))
+    .filter(
+      (one) =>
+        one.pessoa?.id && (one.tipo === CONTRACT ? isRunning(one) && toCents(one.valorTotal) <= paid : isOffered(one)),
+    )
     .map((one) => {
       const { id, nome } = one.pessoa!;
+      const ahead = one.tipo === CONTRACT && monthsAhead(asked, id!, paid);
+      if (ahead) return { ...ahead, question: `${nome} não deve nada agora. ${ahead.text}` };
       const why = one.tipo === CONTRACT ? "continua" : "ainda não é uma venda";
       return {
         question:
