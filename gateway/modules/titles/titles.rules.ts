@@ -414,12 +414,16 @@ rule(ContasService.method.clone, ({ id = "" }, context) => {
   const title = readTitle(context, id, "consulta");
   demandTitleRight(context, title.tipo, "cria");
   const { createdAt: _1, updatedAt: _2, parcela: _3, parcelas: _4, numDocumento: _5, ...copy } = own(title);
+  // It is stored before somebody has given it its own day: by that of the first one, it would pay itself in the night.
+  const isAhead = dayOf(title.vencimento ?? startOf(today())) > today();
   const [contas] = createTitles(context, {
     ...copy,
+    previsaoPagamento: undefined,
     // Remove a chart account that groups others by now, since it can't have postings.
     ...(groupsOthers(context, copy.planoContaId) && { planoContaId: "", planoContaNome: "" }),
     tipo: title.tipo,
-    baixaAutomatica: copy.baixaAutomatica && context.can(`${titleKinds[kindOf(title.tipo)].permission}.baixa`),
+    baixaAutomatica:
+      isAhead && copy.baixaAutomatica && context.can(`${titleKinds[kindOf(title.tipo)].permission}.baixa`),
     vencimento: title.vencimento ?? startOf(today()),
   });
   return { result: "Conta clonada", contas };

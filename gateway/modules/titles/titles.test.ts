@@ -804,6 +804,10 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);
+  // Its copy waits for its own day: whoever has made it may not have changed it yet, or believes that it isn't stored.
+  const { contas: copy } = await send<{ contas: ContasJson }>("/contas/clone", { id: automatic.id }, admin);
+  await settleAutomatically(admin);
+  expect(await reread(copy.id)).toMatchObject({ situacao: "PENDENTE" });
 });
 
 it("a rent that comes each month goes on, where nobody says how often", async () => {
