@@ -75,7 +75,7 @@ describe("the current record", () => {
     const service = new OrderService();
     const loaded = vi.fn();
     service.onAfterLoad = loaded;
-    service.setRecord({ id: "1", name: "a", createdAt: "2024", data: { items: [{ id: "1" }] } });
+    service.setRecord({ id: "1", name: "a", createdAt: "2024", padrao: true, data: { items: [{ id: "1" }] } });
     service.cloneRecord();
     expect(service.record).toEqual({ id: null, name: "a", data: { items: [{ id: "1" }] } });
     expect(service.items.list).toEqual([{ id: "1" }]);

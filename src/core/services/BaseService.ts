@@ -288,10 +288,10 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.onAfterLoad?.(this.record);
   }
 
-  /** Starts a new record as a copy of the current one. */
+  /** Starts a new record as a copy of the current one, which stays the usual one of its register where there is such a choice. */
   cloneRecord(): void {
     const copy: AnyRecord = cloneDeep(this.record);
-    for (const own of ["id", "createdAt", "updatedAt", "fields"]) delete copy[own];
+    for (const own of ["id", "createdAt", "updatedAt", "fields", "padrao", "isDefault"]) delete copy[own];
     this.newRecord();
     this.record = { ...this.record, ...copy };
     this.selectChildrenData();

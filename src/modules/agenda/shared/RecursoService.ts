@@ -62,4 +62,10 @@ export class RecursoService extends BaseService<ResourceJson> {
     resource.availability ??= [];
     resource.exceptions ??= [];
   }
+
+  /** A colleague has other days off, and earns and hears of his appointments himself. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    Object.assign(this.record, { personId: "", personName: "", exceptions: [] });
+  }
 }

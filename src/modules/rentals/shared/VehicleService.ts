@@ -58,4 +58,12 @@ export class VehicleService extends BaseCrudService<VehicleJson> {
       maintenanceHistory: [],
     };
   }
+
+  /** Another car of the same model has its own plate and papers, repairs and place in the HQ Rental. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { licensePlate, status, odometer, maintenanceHistory } = this.getModel();
+    const own = { licensePlate, status, odometer, maintenanceHistory, fuelLevel: "8/8", vin: "", hqRentalId: "" };
+    Object.assign(this.record, { ...own, lastSyncAt: undefined });
+  }
 }
