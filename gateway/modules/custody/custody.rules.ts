@@ -14,7 +14,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { SerialSchema, type SerialStatusJson } from "#schema/serial/serial_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -109,19 +109,29 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
       const pieces = piecesOf(line);
       // A later cycle names only pieces that are still lent: a new serial number there is one more.
       const fresh = pieces.filter(({ serialId }) => serialId && !serials.has(serialId));
-      const unnamed = own.filter(({ serialId }) => !serialId).length;
+      const unnamed = own.filter(({ serialId }) => !serialId);
       const missing = [...fresh, ...pieces.filter(({ serialId }) => !serialId)].slice(
         0,
-        Math.max(0, pieces.length - own.length, fresh.length - unnamed),
+        Math.max(0, pieces.length - own.length, fresh.length - unnamed.length),
       );
       const { pessoa = {}, contract } = order;
+      const lend = ({ serialId }: CustodiaJson) =>
+        serialId &&
+        setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", {
+          document: order.tipo === CONTRACT ? `Contrato nº ${contract?.number}` : documentLabel(order),
+          personId: pessoa.id,
+          personName: pessoa.nome,
+        });
+      // The next cycle, which names no units, may have come first.
+      const waiting = unnamed.filter(({ status, quantidade = 1 }) => status === ACTIVE && quantidade === 1);
+      for (const piece of fresh.slice(missing.length)) {
+        const custody = waiting.shift();
+        if (!custody) break;
+        lend(piece);
+        custodies(context).update(custody.id!, { ...custody, ...piece });
+      }
       for (const piece of missing) {
-        if (piece.serialId)
-          setSerialStatus(context, [piece.serialId], "SERIAL_STATUS_LOANED", {
-            document: order.tipo === CONTRACT ? `Contrato nº ${contract?.number}` : documentLabel(order),
-            personId: pessoa.id,
-            personName: pessoa.nome,
-          });
+        lend(piece);
         made.push(
           custodies(context).create({
             ...piece,
@@ -164,7 +174,8 @@ const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
 function settleEnded(context: Context, line: PedidoProdutoJson, amount: number): void {
   const ended = custodies(context)
     .list({ match: { itemId: lineOf(line) } })
-    .filter((custody) => custody.status !== ACTIVE && !custody.serialId && !isMistake(custody));
+    .filter(({ status }) => status !== ACTIVE && status !== "CUSTODIA_STATUS_SUBSTITUIDA")
+    .filter((custody) => !isMistake(custody));
   let open = amount;
   for (const custody of ended) {
     const { id = "", quantidade = 1, status } = custody;
@@ -244,12 +255,24 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   const serials = context.records(SerialSchema);
   const before = lines
     .flatMap((line) => custodies(context).list({ match: { itemId: lineOf(line) } }))
-    .flatMap(({ serialId }) => (serialId && serials.find(serialId)) || []);
+    .map((custody) => ({ custody, unit: serials.find(custody.serialId ?? "") }));
   return () => {
-    for (const { id = "", status = "SERIAL_STATUS_AVAILABLE", document, personId, personName } of before)
-      if ((serials.find(id)?.status ?? "SERIAL_STATUS_AVAILABLE") !== status)
+    for (const { custody, unit } of before) {
+      const { id = "", status = "SERIAL_STATUS_AVAILABLE", document, personId, personName } = unit ?? {};
+      // The next cycle may have taken it out of the contract already.
+      const isTakenOut = !isMistake(custody) && isMistake(custodies(context).get(custody.id!));
+      if (unit && !isTakenOut && (serials.find(id)?.status ?? "SERIAL_STATUS_AVAILABLE") !== status)
         setSerialStatus(context, [id], status, { document, personId, personName });
+    }
   };
+}
+
+/** Lets a line give back a unit that the customer had returned before: that return never counts beside it. */
+function takeReturnsBack(context: Context, line: PedidoProdutoJson): void {
+  const match = { itemId: lineOf(line), status: "CUSTODIA_STATUS_DEVOLVIDA" } as const;
+  for (const custody of custodies(context).list({ match }))
+    if (custody.serialId && !isMistake(custody) && movementOf(context, documentOf(custody), custody.id!))
+      reverseStock(context, documentOf(custody));
 }
 
 const lends = (order: PedidoJson) => !documentType(order.tipo).isOffer && Boolean(order.produtos?.some(isLent));
@@ -276,6 +299,13 @@ const lentBy = (order: PedidoJson) =>
     ? order.produtos!.filter(isLent).map((line) => [lineOf(line), ...factsOf(line)])
     : [];
 
+const unitStates: Partial<Record<CustodiaStatusJson, SerialStatusJson>> = {
+  CUSTODIA_STATUS_ATIVA: "SERIAL_STATUS_LOANED",
+  CUSTODIA_STATUS_PERDIDA: "SERIAL_STATUS_LOST",
+  CUSTODIA_STATUS_DANIFICADA: "SERIAL_STATUS_DAMAGED",
+  CUSTODIA_STATUS_DEVOLVIDA: "SERIAL_STATUS_AVAILABLE",
+};
+
 /** Moves the custodies of merged contracts to the new one. */
 function followMerge(
   context: Context,
@@ -300,6 +330,13 @@ function followMerge(
           contratoNumeroExterno: merged.contract?.number,
         });
     }
+  // Their units have left stock once more, as if they were sold: what became of each at last counts.
+  const moved = custodies(context).list({ match: { contratoId: merged.id } });
+  const endOf = ({ encerradaEm = "9" }: CustodiaJson) => encerradaEm;
+  for (const custody of moved.toSorted((a, b) => endOf(a).localeCompare(endOf(b)))) {
+    const status = isMistake(custody) ? undefined : unitStates[custody.status!];
+    if (custody.serialId && status) setSerialStatus(context, [custody.serialId], status, holderOf(custody));
+  }
 }
 
 /** The way back: what was lent with the parts of a merged sale is theirs again. */
@@ -379,6 +416,8 @@ joinSales("custody", {
       (line) => isLent(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
     );
     const restore = keepUnits(context, changed);
+    for (const line of changed)
+      if (line.stockDecreaseApplied && !lent.has(lineOf(line))) takeReturnsBack(context, line);
     return () => {
       restore();
       for (const line of changed) {
@@ -387,8 +426,9 @@ joinSales("custody", {
         followLine(context, line, now && factsOf(now)[0] === factsOf(line)[0] ? now : undefined);
       }
       if ((order.pessoa?.id ?? "") !== (before.pessoa?.id ?? "")) followCustomer(context, order);
-      // What a later month gives back stays back, although the months before it still name it.
-      if (lentBy(order).length && !isDeepStrictEqual(lentBy(order), lentBy(before))) fromContract(context, order);
+      // What a later month gives back stays back, although the months before it still name it. A sale may come out of the bin.
+      const isSame = order.tipo === CONTRACT && isDeepStrictEqual(lentBy(order), lentBy(before));
+      if (lentBy(order).length && !isSame) fromContract(context, order);
     };
   },
 });

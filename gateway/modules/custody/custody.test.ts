@@ -696,3 +696,60 @@ it("a drill with a number of its own that is rented for longer is the same one, 
   await post(`/custodias/${held()[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(now()).toEqual([[], 2, "SERIAL_STATUS_AVAILABLE"]);
 });
+
+it("a unit with a number of its own is known by it in a contract whose next month is there, and free once it is taken out", async () => {
+  const { id: produtoId = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Roteador", un: "UN", valorUnitario: 300, situacao: "ATIVO", hasSerialControl: true });
+  const serialNumbers = ["RT-1", "RT-2"];
+  moveStock(ana, { origem: "MANUAL", origemId: produtoId }, [
+    { lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers } },
+  ]);
+  const unit = (serialNumber: string) => ana.records(SerialSchema).first({ match: { serialNumber } })!;
+  const lent = (number: string) => ({
+    ...{ produtoId, quantidade: 1, comodato: true },
+    serial: { ids: [unit(number).id!], serialNumbers: [number] },
+  });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe" }, contract: {}, produtos: [lent("RT-1")] },
+  });
+  await post(`/pedidos/${pedido.id}/clone`);
+  const { pedido: both } = await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/produtos`, {
+    product: lent("RT-2"),
+  });
+  const now = () => [
+    ana
+      .records(CustodiaSchema)
+      .list({ match: { produtoId, status: "CUSTODIA_STATUS_ATIVA" } })
+      .map(({ serialNumber }) => serialNumber)
+      .toSorted(),
+    unit("RT-2").status,
+  ];
+  expect(now()).toEqual([serialNumbers, "SERIAL_STATUS_LOANED"]);
+  await shop.call(ana, "DELETE", `/pedidos/${pedido.id}/produtos/${both.produtos![1]!.id}`);
+  expect(now()).toEqual([["RT-1"], "SERIAL_STATUS_AVAILABLE"]);
+});
+
+it("nobody has what was lent with a sale that is deleted, and again once it comes out of the bin", async () => {
+  const { id: produtoId = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Bandeja", un: "UN", valorUnitario: 30, situacao: "ATIVO", hasSerialControl: true });
+  moveStock(ana, { origem: "MANUAL", origemId: produtoId }, [
+    { lineId: "1", produtoId, quantidade: 1, serial: { serialNumbers: ["BD-1"] } },
+  ]);
+  const ids = [ana.records(SerialSchema).first({ match: { serialNumber: "BD-1" } })!.id!];
+  const produtos = [{ produtoId, quantidade: 1, locacao: true, serial: { ids, serialNumbers: ["BD-1"] } }];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "cafe" }, produtos },
+  });
+  const out = () => ana.records(CustodiaSchema).list({ match: { produtoId, status: "CUSTODIA_STATUS_ATIVA" } });
+  const now = () => [out().length, ana.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal];
+  await shop.call(ana, "DELETE", `/pedidos/${pedido.id}`);
+  expect(now()).toEqual([0, 1]);
+  await post("/audit/restore", { module: "pedido", recordId: pedido.id });
+  expect(now()).toEqual([1, 0]);
+  // What came back before is in stock once.
+  await post(`/custodias/${out()[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Não serviu" });
+  expect(now()).toEqual([0, 1]);
+});

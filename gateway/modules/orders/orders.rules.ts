@@ -361,8 +361,11 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     demandLeast(context, undefined, order);
     for (const end of stepsOf("remove", order)) end(context, order);
     const last = orders(context).get(id);
+    const ended: PedidoJson = { ...last, situacao: "CANCELADO" };
+    const following = stepsOf("goods", last).map((look) => look(context, ended, last));
     // Return the goods to stock before deleting; restoring the document takes them again.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
+    for (const follow of following) follow?.();
     orders(context).delete(id, hard);
     reopenParts(context, order, "excluíd");
     reopenQuotes(context, order, "excluíd");
