@@ -27,6 +27,7 @@ import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } 
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts";
 import { changeProductionOrder, orderLabel, productionOrders } from "./orders.ts";
+import { demandNotMade } from "./madeBefore.ts";
 import { takeNotedGoods, takeSentMaterial } from "./outsideWork.ts";
 import { costOf, locationNamed } from "./shared/recipe.ts";
 
@@ -258,6 +259,7 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     estoqueId: locationNamed(context, order.inputStockName).id!,
     units: namedUnits(made.usedUnits),
   };
+  demandNotMade(context, order, goodQuantity, made.sameGoods);
   takeSentMaterial(context, neededBy(order, pieces), made.materialSent);
   takeNotedGoods(context, order, goodQuantity, made.sameGoods);
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));

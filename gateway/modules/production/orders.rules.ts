@@ -8,13 +8,9 @@ import {
   type ListRequestJson,
   type ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
-import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
-import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
@@ -24,12 +20,12 @@ import { livesOn } from "../../core/uses.ts";
 import { lastMoment } from "../../core/zone.ts";
 import { followRenamed } from "../stock/shared/batches.ts";
 import { followLocationNames } from "../stock/shared/locations.ts";
-import { movedFirst } from "../stock/shared/sameGoods.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSeparation, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
 import { addEntry, finishOrder, undoEntry, withFigures } from "./entries.ts";
 import { lateConditions } from "./late.ts";
+import { toldByColleague } from "./madeBefore.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
 import {
   changeProductionOrder,
@@ -173,49 +169,6 @@ const plannedOrder = (context: Context, productId = "", plannedQuantity: number)
     .list({ match: { productId, status: [PENDING, IN_PROGRESS] } })
     .find((order) => !order.entries?.length && order.plannedQuantity === plannedQuantity);
 
-/** For so many days it is known that two colleagues make as many on one day. */
-const KNOWN_DAYS = 7;
-
-/**
- * The order in which a colleague has reported as many pieces today: both may have them from the same slip. Where several make as many of this, or
- * these two of anything, they work in turns.
- */
-function toldByColleague(context: Context, produtoId = "", quantity: number): ProductionOrderJson | undefined {
-  const { user } = context.caller;
-  const madeSince = (day: Day, match: MovimentoEstoqueJson) =>
-    context
-      .records(MovimentoEstoqueSchema)
-      .list({
-        match: { ...match, origem: "PRODUCAO", tipo: "ENTRADA" },
-        conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(day) }],
-        orderBy: [{ fieldName: "createdAt" }],
-        limit: 0,
-      })
-      .filter(isStanding);
-  const last = madeSince(today(), { produtoId }).findLast(({ quantidade }) => quantidade === quantity);
-  if (!user || !last || last.userId === user.id) return undefined;
-  const alike = Map.groupBy(madeSince(addDays(today(), -KNOWN_DAYS), {}), (one) =>
-    [dayOf(one.createdAt!), one.produtoId, one.quantidade].join(" "),
-  );
-  const isUsual = [...alike.values()].some((made) => {
-    const makers = new Set(made.map(({ userId }) => userId));
-    const isThis = made[0]!.produtoId === produtoId && made[0]!.quantidade === quantity;
-    return makers.size > 1 && (isThis || (makers.has(user.id) && makers.has(last.userId)));
-  });
-  return isUsual ? undefined : productionOrders(context).find(last.origemId!);
-}
-
-/** Asks about pieces that somebody has entered by hand, such as whoever takes them from the kitchen. */
-function demandNotEntered(context: Context, produtoId = "", quantidade: number, isSame?: boolean): void {
-  if (isSame === false) return;
-  const lines = [{ lineId: "", produtoId, quantidade }];
-  const entered = movedFirst(context, { origemId: "" }, lines, ["MANUAL"], "PRODUCAO");
-  if (!entered) return;
-  const text = `Estas mercadorias já entraram ${entered.name}`;
-  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `${text}?`);
-  throw invalid(`${text}. Cancele essa entrada e registre aqui a produção, que também dá baixa no material.`);
-}
-
 // --- Steps of an order
 
 rule(method.start, ({ id }, context) =>
@@ -279,7 +232,6 @@ rule(
           "JA_MOVIDO",
           `${told.entries!.at(-1)!.userName} já registrou hoje ${quantityText(quantity)} ${told.productUnit || "un"} de ${told.productName} (${orderLabel(told)}). É esta produção? Então ela não entra de novo.`,
         );
-      demandNotEntered(context, order.productId, quantity, sameGoods);
       const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
       const { inputStockName, outputStockName, ...rest } = order;
       const created = createProductionOrder(context, {

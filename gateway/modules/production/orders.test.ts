@@ -700,6 +700,23 @@ it("pieces that two colleagues report from one slip, or somebody enters by hand 
   expect([await buy(), await produce("caio")]).toEqual(["done", "done"]);
 });
 
+it("asks the same where they are reported for an order that was planned", async () => {
+  companies.system.users.create({ ...shop.user, name: "Eva", username: "eva" }, "eva");
+  const stockMovement = { type: 0, produtos: [{ produtoId: jam.id, quantidade: 10, valorUnitario: 7 }] };
+  const { stockMovement: entry } = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", {
+    stockMovement,
+  });
+  await ask("POST", "/stock-movement/finaliza", { movementId: entry.id });
+  await make({ productId: jam.id, plannedQuantity: 20 });
+  const report = (more = {}, who = shop) => outcome(step("entries", { goodQuantity: 10, ...more }, who));
+  expect(await report()).toContain("JA_MOVIDO: Estas mercadorias já entraram pela entrada nº");
+  await ask("POST", "/stock-movement/cancela", { movementId: entry.id, motivo: "Produção" });
+  // Both make half of it.
+  expect([await report(), await report({}, companies.as("eva")), stockOf(jam)]).toEqual(["done", "done", 20]);
+  expect(await report()).toContain("JA_MOVIDO: Eva já registrou hoje 10 nesta ordem");
+  expect([await report({ sameGoods: false }), stockOf(jam)]).toEqual(["done", 30]);
+});
+
 it("what was made of goods with a mistyped price costs what it should, once their purchase is put right", async () => {
   const butter = product({ nome: "Manteiga", un: "KG" });
   const enter = (origemId: string, quantidade: number, custoUnitario: number) =>

@@ -1,0 +1,71 @@
+/** Pieces that are in stock already when somebody reports that they were made. */
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProductionOrderSchema, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { isStanding } from "../../../src/modules/stock/shared/sources.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { movedFirst } from "../stock/shared/sameGoods.ts";
+
+/** For so many days it is known that two colleagues make as many on one day. */
+const KNOWN_DAYS = 7;
+
+/**
+ * The order in which a colleague has reported as many pieces today: both may have them from the same slip. Where several make as many of this, or
+ * these two of anything, they work in turns.
+ */
+export function toldByColleague(context: Context, produtoId = "", quantity: number): ProductionOrderJson | undefined {
+  const { user } = context.caller;
+  const madeSince = (day: Day, match: MovimentoEstoqueJson) =>
+    context
+      .records(MovimentoEstoqueSchema)
+      .list({
+        match: { ...match, origem: "PRODUCAO", tipo: "ENTRADA" },
+        conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(day) }],
+        orderBy: [{ fieldName: "createdAt" }],
+        limit: 0,
+      })
+      .filter(isStanding);
+  const last = madeSince(today(), { produtoId }).findLast(({ quantidade }) => quantidade === quantity);
+  if (!user || !last || last.userId === user.id) return undefined;
+  const alike = Map.groupBy(madeSince(addDays(today(), -KNOWN_DAYS), {}), (one) =>
+    [dayOf(one.createdAt!), one.produtoId, one.quantidade].join(" "),
+  );
+  const isUsual = [...alike.values()].some((made) => {
+    const makers = new Set(made.map(({ userId }) => userId));
+    const isThis = made[0]!.produtoId === produtoId && made[0]!.quantidade === quantity;
+    return makers.size > 1 && (isThis || (makers.has(user.id) && makers.has(last.userId)));
+  });
+  return isUsual ? undefined : context.records(ProductionOrderSchema).find(last.origemId!);
+}
+
+/**
+ * Asks about pieces that a colleague has reported for this order today, though no more of them are to be made, or that somebody has entered by hand,
+ * such as whoever takes them from the kitchen.
+ */
+export function demandNotMade(
+  context: Context,
+  order: ProductionOrderJson,
+  quantidade: number,
+  isSame?: boolean,
+): void {
+  if (isSame === false || !quantidade) return;
+  const { productId: produtoId = "", producedQuantity = 0, plannedQuantity = 0, entries = [] } = order;
+  const last = entries.at(-1);
+  const isTold =
+    last?.goodQuantity === quantidade &&
+    dayOf(last.createdAt!) === today() &&
+    last.userId !== context.caller.user?.id &&
+    producedQuantity + quantidade > plannedQuantity;
+  const told = isTold && `${last.userName} já registrou hoje ${quantityText(quantidade)} nesta ordem`;
+  if (told && isSame) throw invalid(`${told}: a produção já está no estoque.`);
+  if (told) throw new Refusal(409, "JA_MOVIDO", `${told}. É esta produção? Então ela não entra de novo.`);
+  const lines = [{ lineId: "", produtoId, quantidade }];
+  const entered = movedFirst(context, { origemId: "" }, lines, ["MANUAL"], "PRODUCAO");
+  if (!entered) return;
+  const text = `Estas mercadorias já entraram ${entered.name}`;
+  if (!isSame) throw new Refusal(409, "JA_MOVIDO", `${text}?`);
+  throw invalid(`${text}. Cancele essa entrada e registre aqui a produção, que também dá baixa no material.`);
+}
