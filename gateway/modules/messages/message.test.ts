@@ -247,6 +247,35 @@ it("a link to pay doesn't wait for days behind a mailing, which keeps to its pac
   expect(reached()).toHaveLength(6);
 });
 
+it("links to pay keep to the pace as well after the gateway was off, and go before the mailing that waits", () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  ana.records(IntegrationSchema).update("zap", {
+    ...ana.records(IntegrationSchema).get("zap"),
+    providerInfo: { configWhatsapp: { dailySendLimit: 50, sendDelayMinSeconds: 60, sendDelayMaxSeconds: 60 } },
+  });
+  const sendTo = (phones: readonly string[], type: MessageJson["type"]) => {
+    const rest = { type, channel: "CHANNEL_WHATSAPP", content: "Oi", integrationId: "zap" } as const;
+    sendInTurn(
+      ana,
+      phones.map((phone) => ({ ...rest, participantIds: [phone] })),
+    );
+  };
+  const [many, charged] = [14, 5].map((count, part) =>
+    Array.from({ length: count }, (_, index) => `319888${part + 4}${index + 1000}`),
+  );
+  const reached = (phones: readonly string[]) =>
+    phones.filter((phone) => mailsTo(ana.store, formatPhone(phone)).length).length;
+  sendTo(many!, "MESSAGE_TYPE_CAMPAIGN");
+  later(180);
+  sendTo(charged!, "MESSAGE_TYPE_NOTICE");
+  expect([reached(many!), reached(charged!)]).toEqual([1, 1]);
+  for (let minute = 0; minute < 6; minute++) {
+    followUp(ana);
+    later(1);
+  }
+  expect([reached(many!), reached(charged!)]).toEqual([2, 5]);
+});
+
 it("a pace that somebody changes also holds for what is waiting", () => {
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
   const pace = (dailySendLimit: number) =>

@@ -526,11 +526,12 @@ export function lastTurn(context: Context, integrationId: string, count: number)
 
 /**
  * What is meant for one customer, such as a link to pay, doesn't wait behind a mailing that takes days: it takes the turn of its
- * next message, which goes last.
+ * next message, which goes last. Turns that have passed while nothing could leave are planned anew.
  */
 function turnBefore(context: Context, account: string, last: number): number {
   const [next] = waitingOf(context, {
     match: { integrationId: account, isForMany: true },
+    conditions: [{ fieldName: "leavesAt", operator: "GTE", value: new Date().toISOString() }],
     orderBy: [{ fieldName: "leavesAt" }],
     limit: 1,
   });
@@ -677,12 +678,16 @@ followRecords((store, { typeName }, { org, id, before }) => {
   tellQueue(context, id);
 });
 
-/** Reschedules messages that waited while the account was offline, at its rate limit instead of all at once. */
+/** Reschedules messages that waited while the account was offline, at its rate limit instead of all at once, and mailings last. */
 function planAnew(context: Context, account: IntegrationJson): void {
   const turn = turnsOf(context, account, true);
   const waiting = waitingOf(context, { match: { integrationId: account.id }, orderBy: [{ fieldName: "leavesAt" }] });
-  for (const { id, ...one } of waiting) wait(context, id, { ...one, at: turn(true), isHeld: undefined });
+  const [forMany = [], forOne = []] = [true, false].map((is) => waiting.filter((one) => Boolean(one.isForMany) === is));
+  for (const { id, ...one } of [...forOne, ...forMany])
+    wait(context, id, { ...one, at: turn(true), isHeld: undefined });
 }
+
+const MOST_AT_ONCE = 10;
 
 /** Sends queued messages that are due. */
 function letGo(context: Context): void {
@@ -701,8 +706,9 @@ function letGo(context: Context): void {
       .list()
       .map((account) => [account.id, account]),
   );
-  // Wait for the morning too if the gateway was off until the night.
-  const isLate = ({ at }: Waiting) => +byDay(new Date(now)) > now && now - at > 10 * MINUTE;
+  // What waited because the gateway was off doesn't leave at night, nor in a crowd.
+  const isLate = ({ at }: Waiting) =>
+    now - at > 10 * MINUTE && (+byDay(new Date(now)) > now || due.length > MOST_AT_ONCE);
   const isBack = (one: Waiting) =>
     (one.isHeld || isLate(one)) && accounts.has(one.account) && isWorking(accounts.get(one.account)!);
   const left: MessageNews[] = [];
