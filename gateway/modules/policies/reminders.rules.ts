@@ -401,8 +401,12 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
   const isOrdered = orderedAlready(context, open, now);
   const due = open.filter((reminder) => !isBooked(reminder) && !isOrdered(reminder));
   if (!due.length) return 0;
-  // Who has bought twice on a day hears of both purchases at once.
-  const byCustomer = [...Map.groupBy(due, ({ customerId, orderId }) => customerId || orderId!).values()];
+  // Who has bought twice on a day hears of both purchases at once. All who are sold to as one person without an address are told apart by theirs.
+  const readerOf = (reminder: RepurchaseJson) => {
+    const { customerId, orderId, customerPhone, customerEmail } = withContacts(context, reminder);
+    return customerId ? [customerId, customerPhone, customerEmail].join(" ") : orderId!;
+  };
+  const byCustomer = [...Map.groupBy(due, readerOf).values()];
   for (const lines of byCustomer) {
     // Check again: the staff may have sent, postponed or dismissed some meanwhile.
     const stillDue = () =>

@@ -146,6 +146,24 @@ it("writes once to who has bought twice on a day", async () => {
   expect(all().map(({ status }) => status)).toEqual(Array(2).fill("REPURCHASE_STATUS_SENT"));
 });
 
+it("writes to each of those who are all sold to as one person of the register, at the address of his sale", async () => {
+  at("2026-03-02T10:00");
+  const { id: counter } = ana.records(PersonSchema).create({ name: "Balcão" });
+  const people = { "gil@x.example": "cafe", "noe@x.example": "filtro" };
+  for (const [email, produtoId] of Object.entries(people)) {
+    const produtos = [{ id: "c", produtoId, quantidade: 1, recompraDias: 30 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: { tipo: "ped", pessoa: { id: counter, nome: "Balcão", email }, produtos },
+    });
+    await post(`/pedidos/${pedido.id}/payments`, {
+      payments: [{ id: email, formaPagamentoId: "cash", valorPago: pedido.valorTotal }],
+    });
+  }
+  at("2026-04-01T09:00");
+  await remindCustomers(ana);
+  expect(Object.keys(people).map((email) => mailsTo(email).length)).toEqual([1, 1]);
+});
+
 it("follows the register's interval wherever it is sold, and the address that the customer has on that day", async () => {
   at("2026-03-02T10:00");
   const id = await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1 }]);
