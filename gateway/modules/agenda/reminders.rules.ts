@@ -4,6 +4,7 @@
  */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
@@ -91,18 +92,19 @@ const unsent = defineEvent({
   permission: "agenda.evento.consulta",
 });
 
-// Whoever doesn't hear that his appointment is off comes in vain.
+// Whoever doesn't hear that his appointment is off comes in vain. That reminders don't reach an address is told once, and not before each session.
 followMessages((context, news) => {
   for (const { message, events: steps = [] } of news) {
     const failure = steps.find(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED");
-    if (!failure || !message.customFields?.appointment) continue;
+    const what = message.customFields?.appointment;
+    if (!failure || !what) continue;
     const [name, address] = [message.participantNames?.[0] || "um cliente", message.participantIds?.join(", ")];
-    notify(context, {
-      event: unsent,
+    const notice = {
       title: `O aviso de horário para ${name} não chegou`,
       body: `${address}: ${failure.detail}`,
-      actionUrl: "/agenda",
-    });
+    };
+    if (what === "reminder" && context.records(NotificationSchema).exists({ match: notice })) continue;
+    notify(context, { event: unsent, ...notice, actionUrl: "/agenda" });
   }
 });
 

@@ -213,18 +213,20 @@ it("tells the company once a day why customers get no reminder", async () => {
       reminders: [{ minutesBefore: 60 }],
     });
   for (const minute of [0, 1, 2]) await remindCustomers(company, start - 3_600_000 + minute * 60_000);
-  // An e-mail that leaves and is refused there reaches nobody either.
-  book(company, {
-    title: "Consulta",
-    scheduleId: "clinica",
-    customerName: "Nei",
-    customerEmail: "nei@recusa.example",
-    startTime: new Date(start + 7_200_000).toISOString(),
-    reminders: [{ minutesBefore: 60 }],
-  });
-  await remindCustomers(company, start + 3_600_000);
-  later(1);
-  followUp(company);
+  // An e-mail that leaves and is refused there reaches nobody either, which is told once for all his sessions.
+  for (const hours of [2, 4]) {
+    book(company, {
+      title: "Consulta",
+      scheduleId: "clinica",
+      customerName: "Nei",
+      customerEmail: "nei@recusa.example",
+      startTime: new Date(start + hours * 3_600_000).toISOString(),
+      reminders: [{ minutesBefore: 60 }],
+    });
+    await remindCustomers(company, start + (hours - 1) * 3_600_000);
+    later(hours);
+    followUp(company);
+  }
   expect(inboxOf(company, owner!)).toMatchObject([
     { title: "O aviso de horário para Rui ainda não saiu", body: expect.stringContaining("aprovados pela Meta") },
     { title: "O aviso de horário para Nei não chegou" },
