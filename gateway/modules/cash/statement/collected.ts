@@ -6,6 +6,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
@@ -19,9 +20,9 @@ import { mayStand, standingAround } from "./counterparts.ts";
 import { fewestTo } from "../shared/sums.ts";
 import { idOf, MOST_INTEREST, openInvoices, owedIn, owedOf, owedOn, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether, payWhole } from "./paying.ts";
-import { CARDS, namesGateway } from "./names.ts";
+import { CARDS, fullyNamedIn, namesGateway } from "./names.ts";
 import { inRows } from "./payoutSales.ts";
-import { dayNumber, NEAR } from "./reach.ts";
+import { dayNumber, MOST_KEPT, NEAR } from "./reach.ts";
 
 /** Whether the line may have paid boletos that are open here: the bank credits those of a day in one sum, and names them in a file of its own. */
 function hasOpenSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): boolean {
@@ -143,6 +144,12 @@ const toSlip = (one: MovimentoCaixaJson): Slip => {
   return { id, day: dayOf(createdAt), cents: toCents(valor), label: descricao, paid: () => [one] };
 };
 
+/** One whose payment is booked with the line. */
+const toOpenSlip = ({ context, line }: Asked, one: Invoice): Slip => ({
+  ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
+  paid: () => payWhole(context, line, [one]),
+});
+
 /** What was paid here in this way around the line's day, and for which no line stands yet. */
 function paidHere(context: Context, line: ExtratoLancamentoJson, tipoPagamento: string): Slip[] {
   const found = standingAround(context, line, { tipoPagamento }, GROUP_DAYS, 1).filter(({ valor }) => valor! > 0);
@@ -185,6 +192,31 @@ export const ofGateways: Recogniser = (asked) => {
     .filter((one) => mayStand(context, one))
     .map(toSlip);
   return lessFee(asked, inRowsOrAlone(slips), `já estão em "${account.nome}":`, "cobranças");
+};
+
+/**
+ * Sales that somebody else pays for the customer, such as who finances them: their way of payment tells his name, or at least what he keeps. Like a
+ * bank's, his lines come for one sale, or for those of a day.
+ */
+export const ofFinanced: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  if (isBoleto(line.descricao)) return undefined;
+  const open = openInvoices(context, line, { tipo: "rec" }, [NEAR.title, NEAR.title]).filter(
+    ({ title }) => !isOperators(title!) && title!.formaPagamentoPadrao?.formaPagamentoId,
+  );
+  const byMethod = Map.groupBy(open, ({ title }) => title!.formaPagamentoPadrao!.formaPagamentoId!);
+  const sums = context
+    .records(PaymentMethodSchema)
+    .list({ match: { id: [...byMethod.keys()] } })
+    .flatMap(({ id = "", nome = "", taxaAdm = 0, taxaValorFixo }) => {
+      const isNamed = fullyNamedIn([line.descricao ?? ""], [nome])[0]!.length > 0;
+      const feeOf = ({ cents }: Slip) => percentOf(cents, taxaAdm) + toCents(taxaValorFixo);
+      const slips = byMethod.get(id)!.map((one) => toOpenSlip(asked, one));
+      return ofDays(slips).filter(
+        (own) => isNamed || Math.abs(sumOf(own) - addCents(own.map(feeOf)) - paid) <= own.length,
+      );
+    });
+  return lessFee(asked, sums, "faltam em", "financiamento", (own) => percentOf(sumOf(own), MOST_KEPT));
 };
 
 /** One that was paid late: the bank has calculated its fine and interest, by a cent or a day otherwise than they are here. */
@@ -257,10 +289,7 @@ export const ofBoletos: Recogniser = (asked) => {
   const open = own.length ? own : around;
   // One of just this amount is found by itself.
   if (open.some(({ owed }) => owed === paid)) return undefined;
-  const slips = open.map((one) => ({
-    ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
-    paid: () => payWhole(context, line, [one]),
-  }));
+  const slips = open.map((one) => toOpenSlip(asked, one));
   // Some banks credit them on the day on which they are paid, and late ones owe another day's interest then.
   const atOnce = open.map((one) => ({ ...one, owed: owedOn(context, one, dayOf(line.data!)) }));
   const exact = [open, atOnce].map((some) => paidIn(asked, some)).find(({ length }) => length) ?? [];

@@ -16,7 +16,7 @@ import {
   waitingForLine,
 } from "./booked.ts";
 import { ofCheques, ofOwnCheques } from "./cheques.ts";
-import { ofBoletos, ofBroughtDebts, ofGateways, ofPix } from "./collected.ts";
+import { ofBoletos, ofBroughtDebts, ofFinanced, ofGateways, ofPix } from "./collected.ts";
 import { inOtherCurrency } from "./currencies.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
 import { putRight } from "./enteredInstead.ts";
@@ -92,6 +92,7 @@ const incoming: Weighed = [
   [2, ofBoletos],
   [2, ofCheques],
   [2, ofGateways],
+  [4, ofFinanced],
   [5, ofPix],
   [5, typedAsCard],
   [12, sentOtherwise],
