@@ -25,6 +25,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { today } from "../../../src/core/money/days.ts";
@@ -619,6 +620,29 @@ it("who accepts phones without their serial numbers is told so, and not of those
   };
   expect(await toldOf("")).toEqual([expect.stringContaining("Celular: 1 UN sem número de série")]);
   expect(await toldOf("Nº de série 356842117301015")).toEqual([]);
+});
+
+it("a return to the supplier names the phone that goes back, which would stay for sale otherwise", async () => {
+  const shop = companies.as("shop.admin");
+  const phone = { nome: "Celular", un: "UN", situacao: "ATIVO", hasSerialControl: true };
+  const produtoId = shop.records(ProdutoSchema).create(phone).id!;
+  const goods = { codigo: "CEL", produtoNomeNfe: "Celular", un: "UN", quantidade: 2, valorUnitario: 600 };
+  const { chave } = await sendNote([{ ...goods, obs: "Nº de série 101, 102" }], [1200]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const [item] = nfe.produtos!;
+  const linked = { nfeId: nfe.id, id: item!.id, produto: { ...item, produtoId } };
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, linked);
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, naturezaOperacao: "Compra" });
+  const itensADevolver = [{ id: item!.id, un: "UN", quantidadeDevolver: 1 }];
+  const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [nfe.id], itensADevolver });
+  const send = () => ask("shop", "POST", `/nfe/${back.id}/emitir`);
+  expect(await outcome(send())).toContain('escolha em "Números de série"');
+  const [other] = back.produtos!;
+  const produto = { ...other, obs: "Nº de série 102" };
+  await ask("shop", "PUT", `/nfe/produtos/${other!.id}`, { nfeId: back.id, id: other!.id, produto });
+  await send();
+  const units = shop.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } });
+  expect(units.map(({ serialNumber }) => serialNumber)).toEqual(["101"]);
 });
 
 it("what the company uses itself leaves stock as little with its return as it had entered it", async () => {

@@ -10,6 +10,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import { isChargedApart } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { unitsIn } from "../../../../src/modules/nfe/shared/units.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { buysGoods } from "../../../../src/modules/tax/shared/cfops.ts";
@@ -24,6 +25,7 @@ import {
   type StockDocument,
   type StockLine,
 } from "../../stock/shared/moveStock.ts";
+import { countAvailable } from "../../stock/shared/serials.ts";
 import { labelOf } from "./notes.ts";
 import { returnedBy } from "./returns.ts";
 import { unitFault, unitsOf } from "../units.ts";
@@ -81,6 +83,14 @@ const lacksBatch = (context: Context, { finalidadeEmissao, tipoOperacao }: NfeJs
     conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }],
   }) > 1;
 
+/** Whether nobody has said which of the units goes back to the supplier: it would stay for sale, and he would not know which one it is. */
+const lacksUnits = (context: Context, { finalidadeEmissao, tipoOperacao }: NfeJson, item: NfeProdutoJson): boolean =>
+  finalidadeEmissao === "dev" &&
+  tipoOperacao !== "e" &&
+  !unitsIn(item.obs).length &&
+  Boolean(context.records(ProdutoSchema).find(productIdOf(item))?.hasSerialControl) &&
+  countAvailable(context, productIdOf(item)) >= stockQuantity(item);
+
 /** Why the goods could not leave stock. Checked before the note is sent, since an authorised one cannot be stopped. */
 export function stockFaults(context: Context, note: NfeJson): string[] {
   if (isOnPaperOnly(note)) return [];
@@ -92,6 +102,11 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
     return [
       ...(lacksBatch(context, note, item)
         ? [`Item ${index + 1} (${produtoNomeNfe}): abra o item e diga, em Lotes, qual deles volta ao fornecedor.`]
+        : []),
+      ...(lacksUnits(context, note, item)
+        ? [
+            `Item ${index + 1} (${produtoNomeNfe}): escolha em "Números de série", ao lado dele, o que volta ao fornecedor.`,
+          ]
         : []),
       ...(product && hasVariations(product)
         ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`]

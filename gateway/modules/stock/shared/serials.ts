@@ -12,6 +12,10 @@ const AVAILABLE = "SERIAL_STATUS_AVAILABLE";
 
 export const isAvailable = ({ status = AVAILABLE }: SerialJson): boolean => status === AVAILABLE;
 
+/** How many units of a product can be chosen to leave stock. */
+export const countAvailable = (context: Context, productId: string): number =>
+  context.records(SerialSchema).list({ match: { productId } }).filter(isAvailable).length;
+
 const whereabouts: Partial<Record<SerialStatusJson, string>> = {
   SERIAL_STATUS_SOLD: "já saiu do estoque",
   SERIAL_STATUS_BLOCKED: "está bloqueada",
