@@ -53,15 +53,19 @@ const ACTIVE: CustodiaStatusJson = "CUSTODIA_STATUS_ATIVA";
 
 // --- Where they come from
 
-/** Most pieces of a line with a record each; larger numbers, such as of cups, share one record. */
-const MOST_PIECES = 50;
+/** Most pieces of a line with a record each, if they have numbers of their own or not. More, such as chairs or boxes, share one. */
+const [MOST_NUMBERED, MOST_ALIKE] = [50, 10];
 
 const lineOf = (line: PedidoProdutoJson): string => line.pedidoProdutoId || line.id!;
 
-function piecesOf(line: PedidoProdutoJson): Pick<CustodiaJson, "serialId" | "serialNumber" | "quantidade">[] {
+function piecesOf(
+  context: Context,
+  line: PedidoProdutoJson,
+): Pick<CustodiaJson, "serialId" | "serialNumber" | "quantidade">[] {
   const amount = Number(line.quantidade ?? 1);
   const ids = line.serial?.ids ?? [];
-  if (!Number.isInteger(amount) || amount > MOST_PIECES) return [{ quantidade: amount }];
+  const isNumbered = ids.length || context.records(ProdutoSchema).find(productIdOf(line))?.hasSerialControl;
+  if (!Number.isInteger(amount) || amount > (isNumbered ? MOST_NUMBERED : MOST_ALIKE)) return [{ quantidade: amount }];
   return Array.from({ length: amount }, (_, index) => ({
     quantidade: 1,
     serialId: ids[index],
@@ -106,13 +110,13 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
       const own = all.filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
       known.push(...own);
       const serials = new Set(all.map(({ serialId }) => serialId).filter(Boolean));
-      const pieces = piecesOf(line);
+      const pieces = piecesOf(context, line);
       // A later cycle names only pieces that are still lent: a new serial number there is one more.
       const fresh = pieces.filter(({ serialId }) => serialId && !serials.has(serialId));
       const unnamed = own.filter(({ serialId }) => !serialId);
       const missing = [...fresh, ...pieces.filter(({ serialId }) => !serialId)].slice(
         0,
-        Math.max(0, pieces.length - own.length, fresh.length - unnamed.length),
+        Math.max(0, pieces.length - piecesIn(own), fresh.length - unnamed.length),
       );
       const { pessoa = {}, contract } = order;
       const lend = ({ serialId }: CustodiaJson) =>
@@ -228,7 +232,7 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
   const rank = (custody: CustodiaJson) => (isOther(custody) ? 0 : custody.serialId ? 2 : 1);
   for (const custody of out().toSorted((a, b) => rank(a) - rank(b) || Number(b.numero) - Number(a.numero))) {
     const { quantidade = 1 } = custody;
-    if (less < 0 && line && piecesOf(line).length === 1) {
+    if (less < 0 && line && piecesOf(context, line).length === 1) {
       // One record holds several pieces: reduce its quantity.
       custodies(context).update(custody.id!, { ...custody, quantidade: quantidade - less });
       break;

@@ -553,6 +553,31 @@ it("a copied sale lends what came back, and not again what the customer still ha
   expect(await copied(await order(lent))).toEqual([["vasilhame", 3]]);
 });
 
+it("boxes that are lent together come back together, and those that are missing are charged in one sum", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Caixa", un: "UN", valorUnitario: 8, situacao: "ATIVO" }, "caixa");
+  const lent = { produtoId: "caixa", quantidade: 30, comodato: true };
+  const pedido = { tipo: "ped", pessoa: { id: "cafe", nome: "Café da Esquina" }, produtos: [lent] };
+  const { id: sale, produtos } = (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
+  const held = () =>
+    ana
+      .records(CustodiaSchema)
+      .list({ match: { contratoId: sale } })
+      .map(({ quantidade, status }) => [quantidade, status?.slice(16)]);
+  expect(held()).toEqual([[30, "ATIVA"]]);
+  // Fewer than share a record make no further ones.
+  const [line] = produtos!;
+  await shop.call(ana, "PUT", `/pedidos/${sale}/produtos/${line!.id}`, { product: { ...line, quantidade: 9 } });
+  expect(held()).toEqual([[9, "ATIVA"]]);
+  const { id } = ana.records(CustodiaSchema).first({ match: { contratoId: sale } })!;
+  await post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa", quantidade: 7 });
+  const charge = { motivo: "Não voltaram", gerarContasReceber: true, valorCobradoReposicao: 16 };
+  await post(`/custodias/${id}/perdido`, charge);
+  expect(held().toSorted()).toEqual([
+    [2, "PERDIDA"],
+    [7, "DEVOLVIDA"],
+  ]);
+});
+
 it("what is still lent a week after its contract has ended stands in the word of the week once", async () => {
   const machines = { produtoId: "maquina", quantidade: 2, comodato: true };
   const lend = async (
