@@ -386,10 +386,14 @@ it("the desk hears who has stopped paying his card's instalments", async () => {
   const card = await one.make();
   await one.desk(`/${card}/payments`, { payments: [{ id: "1", formaPagamentoId: "credit", valorPago: 180 }] });
   const body = { partnershipId: club, personId: one.id };
-  const heard = () => call(world.as("loja.admin"), "POST", "/convenios/acesso", body);
-  const before = await heard();
-  one.on("2026-06-10");
-  expect([before, await heard()]).toEqual([{ warning: "" }, { warning: "Há parcelas vencidas deste convênio." }]);
+  const heard = () => call<{ warning?: string }>(world.as("loja.admin"), "POST", "/convenios/acesso", body);
+  // What he has paid on its day the bank tells a day or two later.
+  const told = [];
+  for (const day of ["2026-01-20", "2026-01-22", "2026-06-10"] as const) {
+    one.on(day);
+    told.push((await heard()).warning);
+  }
+  expect(told).toEqual(["", "", "Há parcelas vencidas deste convênio."]);
 });
 
 it("whose card was paid on paper, and is entered with a discount for all of it, is a member as long as that stands", async () => {
