@@ -523,6 +523,17 @@ it("of equal instalments, one that was entered already came with the next one of
   ]);
 });
 
+it("cash that was paid in at the bank is not taken for a Pix of as much", async () => {
+  const line = { key: "1", pessoaNome: "Rafael Assis", descricao: "Carnê", valor: 378.4, vencimento: startOf(ago(4)) };
+  const [debt] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "rafael" }, [line]);
+  const way = { nome: "Pix do caixa", tipoPagamento: "PIX", caixaId: bank };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(way);
+  const pagamento = { formaPagamentoId, valor: 378.4, caixaId: bank, dataHora: new Date().toISOString() };
+  await shop.call(ana, "POST", "/contas/add-pagamento", { id: debt!.id, tipo: "rec", pagamento });
+  const read = async (text: string) => (await send(ofx([[0, "378.40", text, text]]))).conciliados;
+  expect([await read("DEPOSITO EM DINHEIRO"), await read("PIX RECEBIDO SONIA RIBEIRO")]).toEqual(["0", "1"]);
+});
+
 it("a father's Pix is not taken for the equal payment of a stranger that was entered that day", async () => {
   const [rita, noa] = ["Rita Campos", "Noa Vidigal"].map((pessoaNome) => {
     const line = { key: "1", pessoaNome, descricao: "Carnê", valor: 377.3, vencimento: startOf(ago(4)) };

@@ -48,10 +48,13 @@ export interface Counterpart {
 const mayBeHis = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
   kind === "movement" || !person || namesNobody(text) || isNamedIn(text, person) || isFamilyNamedIn(text, person);
 
+/** Cash that was paid in at the bank. */
+const isCashIn = (text: string): boolean => /\b(dinh\w*|especie|atm)\b/.test(fold(text));
+
 /** By which of the ways that banks name the money came. */
 function toldWays(text: string): string[] {
-  const words = fold(text);
-  return [...(words.includes("pix") ? ["PIX"] : []), ...(isBoleto(text) ? ["BOLETO"] : [])];
+  const ways = { PIX: fold(text).includes("pix"), BOLETO: isBoleto(text), DINHEIRO: isCashIn(text) };
+  return Object.entries(ways).flatMap(([way, isTold]) => (isTold ? way : []));
 }
 
 const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
@@ -71,7 +74,7 @@ const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque|aplica|poup|invest/;
 
 /** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
 const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
-  kind === "title" && /\b(dinh\w*|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
+  kind === "title" && isCashIn(text) && !isNamedIn(text, person);
 
 const OF_CARD = /cart|fatura|visa|master|elo|amex|hiper/;
 
