@@ -1000,21 +1000,23 @@ it("what a gateway passes on less its fees is there already, and so it is where 
 });
 
 it.each([
-  ["Financiamento Banco Veloz", 0, "TED RECEBIDA BANCO VELOZ SA"],
-  ["Financiamento", 2, "TED RECEBIDA BV CREDITO SA"],
-])("what %s (%d %%) pays for a customer, less its fee, is no new income", async (nome, taxaAdm, text) => {
+  ["Financiamento Banco Veloz", 0, "TED RECEBIDA BANCO VELOZ SA", [16900]],
+  ["Financiamento", 2, "TED RECEBIDA BV CREDITO SA", [16600, 300]],
+])("what %s (%d %%) pays for customers, less its fee, is no new income", async (nome, taxaAdm, text, sold) => {
   const bank = makeBank();
   const method = { nome, taxaAdm, tipoPagamento: "TRANSFERENCIA BANCARIA", lancarContasReceber: true };
   const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(method);
   const sale = { pessoaNome: "Bento Silveira", descricao: "Venda", vencimento: startOf(ago(0)) };
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
-    { ...sale, key: "1", valor: 16900, formaPagamentoPadrao: { formaPagamentoId } },
-  ]);
+  const made = makeTitles(
+    ana,
+    { tipo: "rec", origem: "PEDIDO", origemId: newId() },
+    sold.map((valor) => ({ ...sale, key: newId(), valor, formaPagamentoPadrao: { formaPagamentoId } })),
+  );
   await bank.says([0, 16562, text]);
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id)).toMatch(/16\.900,00 faltam.*338,00 não vieram/);
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", 16562_00]);
-  expect(titles(ana).get(title!.id!).situacao).toBe("QUITADO");
+  expect(new Set(made.map(({ id }) => titles(ana).get(id!).situacao))).toEqual(new Set(["QUITADO"]));
 });
 
 it("income of any kind is no part of the card sales that stand under the name of their payment method", async () => {

@@ -205,18 +205,18 @@ export const ofFinanced: Recogniser = (asked) => {
     ({ title }) => !isOperators(title!) && title!.formaPagamentoPadrao?.formaPagamentoId,
   );
   const byMethod = Map.groupBy(open, ({ title }) => title!.formaPagamentoPadrao!.formaPagamentoId!);
-  const sums = context
-    .records(PaymentMethodSchema)
-    .list({ match: { id: [...byMethod.keys()] } })
-    .flatMap(({ id = "", nome = "", taxaAdm = 0, taxaValorFixo }) => {
-      const isNamed = fullyNamedIn([line.descricao ?? ""], [nome])[0]!.length > 0;
-      const feeOf = ({ cents }: Slip) => percentOf(cents, taxaAdm) + toCents(taxaValorFixo);
-      const slips = byMethod.get(id)!.map((one) => toOpenSlip(asked, one));
-      return ofDays(slips).filter(
-        (own) => isNamed || Math.abs(sumOf(own) - addCents(own.map(feeOf)) - paid) <= own.length,
-      );
+  const methods = context.records(PaymentMethodSchema).list({ match: { id: [...byMethod.keys()] } });
+  const sums = methods.flatMap(({ id = "", nome = "", taxaAdm = 0, taxaValorFixo }) => {
+    const isNamed = fullyNamedIn([line.descricao ?? ""], [nome])[0]!.length > 0;
+    const keptOf = ({ cents }: Slip) => percentOf(cents, taxaAdm) + toCents(taxaValorFixo);
+    return ofDays(byMethod.get(id)!.map((one) => toOpenSlip(asked, one))).map((own) => {
+      const isExact = Math.abs(sumOf(own) - addCents(own.map(keptOf)) - paid) <= own.length;
+      return { own, isNamed, isExact };
     });
-  return lessFee(asked, sums, "faltam em", "financiamento", (own) => percentOf(sumOf(own), MOST_KEPT));
+  });
+  const exact = sums.filter(({ isExact }) => isExact);
+  const likely = (exact.length ? exact : sums.filter(({ isNamed }) => isNamed)).map(({ own }) => own);
+  return lessFee(asked, likely, "faltam em", "financiamento", (own) => percentOf(sumOf(own), MOST_KEPT));
 };
 
 /** One that was paid late: the bank has calculated its fine and interest, by a cent or a day otherwise than they are here. */
