@@ -18,7 +18,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
@@ -27,20 +27,14 @@ import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { fold } from "../../core/filter.ts";
+import { between, fold } from "../../core/filter.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
 import type { MailFile } from "../../core/outbox.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
-import {
-  GROUP_DAYS,
-  isBoleto,
-  lines as statementLines,
-  movementsOfLine,
-  paidOn as linePaidOn,
-} from "../cash/shared/statementLines.ts";
+import { GROUP_DAYS, isBoleto, lines as statementLines, movementsOfLine } from "../cash/shared/statementLines.ts";
 import { mostOf } from "../cash/shared/sums.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
@@ -601,29 +595,36 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
 }
 
 /**
- * Takes the money of this boleto from somebody else: many owe the same each month, and the statement, which names nobody, may have been read
- * first. Those whose own boletos the bank says to be paid keep theirs. Answers what has to be known of that.
+ * Takes the money of this boleto from another debt: many owe the same each month, and the statement, which names nobody, may have been read first.
+ * Debts whose own boletos the bank says to be paid keep theirs. Answers what has to be known of that.
  */
 function takeFromOthers(
   context: Context,
-  { id, pessoaNome, carteiraId = "" }: BoletoJson,
+  { contaId, numero, pessoaNome, carteiraId = "" }: BoletoJson,
   { day, paid }: ReturnLine,
   paidNow: ReadonlySet<number>,
 ): string {
   const caixaId = wallets(context).find(carteiraId)?.contaCaixaId;
   const match = { situacao: "CONCILIADO", valor: fromCents(paid), ...(caixaId && { caixaId }) } as const;
-  for (const line of statementLines(context).list({ match })) {
-    if (!isBoleto(line.descricao) || ![dayOf(line.data!), linePaidOn(line)].includes(day)) continue;
-    const [movement, ...more] = movementsOfLine(line).map((one) => context.records(MovimentoCaixaSchema).find(one));
+  // Banks credit a boleto on that day or after the weekend.
+  const conditions = between("data", startOf(day), startOf(addDays(day, GROUP_DAYS)));
+  for (const line of statementLines(context).list({ match, conditions, orderBy: [{ fieldName: "data" }] })) {
+    if (!isBoleto(line.descricao)) continue;
+    const [movement, ...more] = movementsOfLine(line).map((id) => context.records(MovimentoCaixaSchema).find(id));
     const other = movement?.source === "TITULO" && !more.length ? titles(context).find(movement.sourceId!) : undefined;
     const payment = other?.pagamentos?.find((one) => isBooked(one) && one.id?.startsWith(`extrato-${line.id}`));
-    const [first = ""] = fold(other?.pessoaNome ?? "").split(" ");
-    if (!payment || other!.faturaId || fold(line.descricao ?? "").includes(first)) continue;
-    const held = boletos(context).list({ match: { contaId: other!.id } });
+    if (!other || !payment || other.id === contaId || other.faturaId || other.importadaEm || other.boletoUrl) continue;
+    const names = (name = "") => fold(line.descricao ?? "").includes(fold(name).split(" ")[0]!);
+    if (names(other.pessoaNome) && !names(pessoaNome)) continue;
     const isPaid = ({ situacao, nossoNumero }: BoletoJson) => situacao === "PAGO" || paidNow.has(Number(nossoNumero));
-    if (!held.length || held.some((one) => one.id === id || isPaid(one))) continue;
-    cancelPayment(context, other!.id!, payment.id!, `O boleto pago é de ${pessoaNome}`, { never: true });
-    return `${formataDinheiro(fromCents(paid))} eram de ${pessoaNome}, e não de ${other!.pessoaNome}, como estava no extrato. A conta nº ${other!.numero} está em aberto de novo: gere o boleto dela.`;
+    if (
+      boletos(context)
+        .list({ match: { contaId: other.id } })
+        .some(isPaid)
+    )
+      continue;
+    cancelPayment(context, other.id!, payment.id!, `O banco recebeu o boleto nº ${numero}`, { never: true });
+    return `${formataDinheiro(fromCents(paid))} do extrato são do boleto nº ${numero}, de ${pessoaNome}. A conta nº ${other.numero}, de ${other.pessoaNome}, está em aberto de novo: confira o boleto dela.`;
   }
   return "";
 }
