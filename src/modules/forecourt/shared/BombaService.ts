@@ -25,4 +25,11 @@ export class BombaService extends BaseCrudService<BombaJson> {
   override getModel(): BombaJson {
     return { numero: "", modelo: "", fabricante: "", numeroSerie: "", lacres: [], intervencoes: [] };
   }
+
+  /** Seals and interventions belong to one pump: what a nozzle was set to would count once more in the fuel book. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { numero, numeroSerie, lacres, intervencoes } = this.getModel();
+    Object.assign(this.record, { numero, numeroSerie, lacres, intervencoes });
+  }
 }
