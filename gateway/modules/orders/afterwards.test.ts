@@ -84,6 +84,16 @@ it("a copy is another purchase, with a payment page of its own", async () => {
   expect([page, own]).toEqual([expect.stringContaining(first.id!), expect.stringContaining(copy.id!)]);
 });
 
+it("the copy of a service order is another visit of the machine, unless the first one was cancelled", async () => {
+  const machine = { modelo: "Gol", numeroSerie: "ABC1D23", defeitoReclamado: "Revisão" };
+  const visit = { km: "55000", parecerTecnico: "Pastilhas trocadas", osFabricanteNumero: "F-9" };
+  const { id } = await make({ tipo: "os", os: { ...machine, ...visit } });
+  const copied = async () => (await ask("POST", `/pedidos/${id}/clone`)).pedido.os;
+  expect(await copied()).toEqual(machine);
+  orders(ana).update(id!, { ...orders(ana).get(id!), situacao: "CANCELADO" });
+  expect(await copied()).toEqual({ ...machine, ...visit });
+});
+
 it("a copy at today's prices costs as before where the register has no price", async () => {
   const services = ana.records(ServicoSchema);
   for (const id of ["poda", "adubo"]) services.create({ nome: id, situacao: "ATIVO", valorUnitario: 80 }, id);

@@ -264,6 +264,21 @@ const ofOnePurchase = [
   "dataFimGarantia",
 ] as const satisfies (keyof PedidoJson)[];
 
+/** What was found, read off and numbered at one visit of a machine: its next one begins without. Whoever redoes a cancelled order goes on with it. */
+function atNextVisit({ os, situacao }: PedidoJson): PedidoJson["os"] {
+  if (!os || situacao === "CANCELADO") return os;
+  const {
+    km: _1,
+    parecerTecnico: _2,
+    nfEntradaNumero: _3,
+    nfEntradaValor: _4,
+    osTerceirosNumero: _5,
+    osFabricanteNumero: _6,
+    ...machine
+  } = os;
+  return machine;
+}
+
 /**
  * Who has left neither sells nor works for the next purchase, and earns nothing by it. What nobody had sold, and was merged with a colleague's sale,
  * is sold by somebody now.
@@ -324,6 +339,7 @@ export function copyOf(
   return {
     ...order,
     ...(!goesOn && order.pessoa && { pessoa: customerNow(context, order.pessoa) }),
+    ...(!goesOn && { os: atNextVisit(order) }),
     produtos: order.produtos?.map((line) =>
       own({
         ...line,
