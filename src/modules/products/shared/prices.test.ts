@@ -138,6 +138,13 @@ describe("the price of a sale", () => {
     expect(paid([both[0]!], "aprazo")).toBe(90);
   });
 
+  it("takes the newest of several tables for the same buyers, whatever they are called", () => {
+    const bars = (nome: string, createdAt: string, preco: number) =>
+      table({ nome, fields: { createdAt }, grupos: [{ grupoId: "bars" }], itens: [{ produtoId: "coffee", preco }] });
+    const lists = [bars("Bares", "2026-01-02T12:00:00.000Z", 25), bars("Bares 2027", "2027-01-02T12:00:00.000Z", 27)];
+    for (const tables of [lists, lists.toReversed()]) expect(price(tables, { grupoId: "bars" })).toBe(27);
+  });
+
   it("keeps the fractions of a cent that a screw costs, and makes none for others", () => {
     const off = (product: ProdutoJson, item: object) =>
       resolvePreco([{ itens: [{ produtoId: product.id, ...item }] }], product).preco;

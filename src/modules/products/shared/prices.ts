@@ -73,11 +73,14 @@ function closeness(
   return isEveryChannel ? 3 : 2;
 }
 
+const madeAt = ({ fields }: TabelaPrecoJson): string => fields?.createdAt ?? "";
+
 const byTerms: Record<string, BaseJson> = { avista: "BASE_AVISTA", aprazo: "BASE_APRAZO" };
 
 /**
  * The tables that count for a sale, the first one first: the table that it names, else the automatic ones. Where the same buyers have one that
- * starts from the cash price and one that starts from the price on terms, each is for the sales that are paid that way.
+ * starts from the cash price and one that starts from the price on terms, each is for the sales that are paid that way. Of several for the same
+ * buyers the newest counts, such as the copy with next year's prices, whatever they are called.
  */
 export function tabelasDaVenda(
   tables: readonly TabelaPrecoJson[],
@@ -93,7 +96,7 @@ export function tabelasDaVenda(
   const isOther = (base: BaseJson) => base !== own && Object.values(byTerms).includes(base);
   return found
     .filter(({ base, rank }) => !isOther(base) || !found.some((one) => one.base === own && one.rank === rank))
-    .sort((a, b) => a.rank! - b.rank!)
+    .sort((a, b) => a.rank! - b.rank! || madeAt(b.table).localeCompare(madeAt(a.table)))
     .map(({ table }) => table);
 }
 
