@@ -81,9 +81,13 @@ export class PersonService extends BaseCrudService<PersonJson> {
       usuarioId: "",
       usuarioNome: "",
       photoUrl: "",
+      registrationNumber: "",
+      driver: {},
     };
     Object.assign(this.record, own);
     Object.assign(this.record.cliente!, { saldoDevedor: 0 });
+    // By their numbers card sales and commissions find the seller.
+    Object.assign(this.record.vendedor!, { maquininhas: [] });
     for (const row of this.record.address!) row.stateIdent = "";
     this.selectChildrenData();
   }

@@ -119,6 +119,7 @@ it("copies a person without what identifies him", () => {
     ies: { SP: "1" },
     address,
     cliente: { limiteCredito: 500, saldoDevedor: 80 },
+    vendedor: { comissao: 3, maquininhas: ["S920-1"] },
   });
   service.cloneRecord();
   expect(service.record).toMatchObject({
@@ -126,6 +127,7 @@ it("copies a person without what identifies him", () => {
     cpfCnpj: "",
     ies: {},
     cliente: { limiteCredito: 500, saldoDevedor: 0 },
+    vendedor: { comissao: 3, maquininhas: [] },
   });
   expect(resolveIe({ ...service.record, ...company }, "SP")).toBe("");
   expect(service.addressSchema.list).toMatchObject([{ city: "Belo Horizonte", stateIdent: "" }]);
