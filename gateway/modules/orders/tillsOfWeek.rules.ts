@@ -31,6 +31,7 @@ import { copiesIn } from "./shared/copies.ts";
 import { ENTERED, enteredAt, MOVED, orders } from "./shared/orders.ts";
 import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
+import { OwnPrices } from "./ownPrices.ts";
 import { Tabs } from "./tabs.ts";
 import { usualReceivers } from "./usualReceivers.ts";
 
@@ -300,6 +301,7 @@ joinWeek({
     const typistOf = namesIn(context, (user) => !mayHear(context, permission, user));
     const given = new GivenSales(context, typistOf);
     const extraCash = new ExtraCash(context, typistOf, from, until);
+    const ownPrices = new OwnPrices(context, typistOf);
     const tabs = new Tabs(context, (id) => typistOf(id) !== "");
     const leftOf = (sale: PedidoJson) => (isRepair(sale) ? "repairs" : "left");
     const noted = notedIn(context, from, until);
@@ -352,6 +354,7 @@ joinWeek({
       given.add(sale);
       extraCash.add(sale);
       tabs.add(sale);
+      ownPrices.add(sale);
       if (receiver) receivers.add(receiver);
       if (consumptionControl?.number) bills.push({ sale, receiver, total });
       // All who are only a typed name would be one client.
@@ -393,6 +396,7 @@ joinWeek({
       ...given.lines(note),
       ...extraCash.lines(note),
       ...tabs.lines(note),
+      ...ownPrices.lines(note),
       ...numbers.lines(),
     ].join("\n");
   },
