@@ -59,7 +59,7 @@ import {
   type StockLine,
 } from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
-import { isSameGoods, movedBy, movedFirst } from "./shared/sameGoods.ts";
+import { DAYS_OF_RETURN, isSameGoods, movedBy, movedFirst } from "./shared/sameGoods.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -390,8 +390,8 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const isToBuyer = (sale: string) => context.records(PedidoSchema).find(sale)?.pessoa?.id === pessoa?.id;
   /** Whoever has taken the goods back in from a customer knows that they are in stock. */
   const isReturnOfColleague = (id: string) => context.records(DevolucaoSchema).find(id)?.userId !== userId;
-  const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean) =>
-    movedFirst(context, document, lines, origem, "MANUAL", isMeant);
+  const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean, days?: number) =>
+    movedFirst(context, document, lines, origem, "MANUAL", isMeant, days);
   const byColleague = () => {
     const last = movedLast(["MANUAL"], byAnother());
     return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;
@@ -399,7 +399,7 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const found =
     movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA", "PRODUCAO"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
-    (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague)) ??
+    (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague, DAYS_OF_RETURN)) ??
     byColleague();
   if (!found) return;
   const done = isExit ? "saíram do estoque" : "entraram";

@@ -13,6 +13,8 @@ import type { StockDocument, StockLine } from "./moveStock.ts";
 
 /** Within so many days the second document follows the first one. */
 const DAYS_BACK = 7;
+/** What a customer gives back is entered by hand on that day or the next one. Single pieces come in for other reasons each week. */
+export const DAYS_OF_RETURN = 1;
 /** For so many days it is known that others of as many come as soon after each other. */
 const KNOWN_DAYS = 14;
 
@@ -104,12 +106,13 @@ export function movedFirst(
   origem: readonly StockSource[],
   own: StockSource,
   isMeant: (id: string) => boolean = () => true,
+  days = DAYS_BACK,
 ): Alike | undefined {
-  const last = movedBy(context, document, lines, origem, isMeant);
+  const last = alike(context, document, lines, origem, isMeant, days).next().value;
   if (!last) return undefined;
   const followers = [...alike(context, document, lines, [own], (id) => id !== last.id, KNOWN_DAYS)];
   if (!followers.length) return last;
-  const others = [...alike(context, document, lines, origem, isMeant, KNOWN_DAYS + DAYS_BACK)];
+  const others = [...alike(context, document, lines, origem, isMeant, KNOWN_DAYS + days)];
   const isUsual = followers.some(({ id, at }) => {
     const before = others.find((other) => other.id !== id && other.at < at);
     return before && daysBetween(dayOf(before.at), dayOf(at)) <= daysBetween(dayOf(last.at), today());
