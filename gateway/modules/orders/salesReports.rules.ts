@@ -38,17 +38,18 @@ const oneOf = (fieldName: string, values: readonly string[]): FilterConditionJso
   value: values.join(","),
 });
 
-/** Defines a source without cancelled and merged sales, unless the filter asks for them. */
+/** Defines a source without cancelled and merged sales, unless it or the filter asks for them. */
 const defineSales = (
   key: string,
   run: (context: Context, filter: FilterJson) => unknown,
   typesOf = (context: Context) => visibleTypes(context, ["ped"]),
+  states = ["PENDENTE", "FECHADO"],
 ): void =>
   defineSource(key, {
     permission: "vendas.pedido.consulta",
     implied: (context, isNamed) => [
       ...(isNamed("tipo") || isNamed("id") ? [] : [oneOf("tipo", typesOf(context))]),
-      ...(isNamed("situacao") ? [] : [oneOf("situacao", ["PENDENTE", "FECHADO"])]),
+      ...(isNamed("situacao") ? [] : [oneOf("situacao", states)]),
     ],
     // Add the types that the user may see, even if the filter names a type or a document.
     run: (context, filter) =>
@@ -187,14 +188,25 @@ const divided = (
   }));
 
 /** Splits the days that a filter asks for from the rest, which finds all sales that can have something on these days. */
-function splitDays({ conditions = [], ...filter }: FilterJson): { onDay: FilterConditionJson[]; rest: FilterJson } {
+function splitDays({ conditions = [], ...filter }: FilterJson): {
+  onDay: FilterConditionJson[];
+  rest: FilterJson;
+  /** Those that were joined of others later, and may have been paid before. */
+  joined?: FilterJson;
+} {
   const { onDay = [], ofSale = [] } = Object.groupBy(conditions, ({ fieldName }) =>
     fieldName === "createdAt" ? "onDay" : "ofSale",
   );
   const since = { fieldName: "updatedAt", operator: "GTE" as const, value: startOf(onDay) };
   // Nothing is paid before it is entered.
   const until = onDay.filter(({ operator, not }) => operator?.startsWith("L") && !not);
-  return { onDay, rest: { ...filter, conditions: [...ofSale, ...(onDay.length ? [since] : []), ...until] } };
+  const found = (...more: FilterConditionJson[]): FilterJson => ({
+    ...filter,
+    conditions: [...ofSale, ...(onDay.length ? [since] : []), ...more],
+  });
+  const later = until.map((condition) => ({ ...condition, not: true }));
+  const hasParts = { fieldName: "pedidosVinculados[*].pagamentoIds", operator: "NOT_NULL" as const };
+  return { onDay, rest: found(...until), ...(until.length && { joined: found(...later, hasParts) }) };
 }
 
 /**
@@ -346,8 +358,9 @@ function receipts(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
 
 /** Payments by the day on which they were received, also those of older sales, such as deposits. */
 function received(context: Context, filter: FilterJson) {
-  const { onDay, rest } = splitDays(filter);
-  const rows = [...sales(context, rest)].flatMap((order) =>
+  const { onDay, rest, joined } = splitDays(filter);
+  const found = [...sales(context, rest), ...(joined ? sales(context, joined) : [])];
+  const rows = found.flatMap((order) =>
     (order.pagamentos ?? [])
       .filter((payment) => !isExchange(context, payment))
       .flatMap((payment) =>
@@ -363,7 +376,8 @@ function received(context: Context, filter: FilterJson) {
   );
   return [...applyConditions(PedidoSchema, rows as JsonObject[], { conditions: onDay }), ...paidBack(context, filter)];
 }
-defineSales("vendasPagamentos", received, visibleSales);
+// A sale that is cancelled in a later month was paid all the same, and its money goes back then.
+defineSales("vendasPagamentos", received, visibleSales, ["PENDENTE", "FECHADO", "CANCELADO"]);
 
 const names: Partial<Record<ReportTypeJson, string>> = {
   REPORT_TYPE_PRODUCTS: "VendasPorProduto",

@@ -869,19 +869,41 @@ it("reports a payment that was planned last month on the day on which it was rec
   ]);
 });
 
-it("reports a payment of last month that is corrected today in neither month twice", async () => {
-  const id = await sell(1, 50, { payments: [pix(50)] });
+/** As if the sale and its payment were of last month. */
+function dateBack(id: string): void {
   const createdAt = "2027-02-10T15:00:00.000Z";
   const [payment] = order(id).pagamentos!;
   const data = { ...order(id), createdAt, pagamentos: [{ ...payment, createdAt }] };
   ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
   const movement = findMovement(ana, "PEDIDO", payment!.id!)!;
   ana.store.put(MovimentoCaixaSchema.typeName, ana.orgId, { id: movement.id!, data: { ...movement, createdAt } });
+}
+const inMonths = async (id: string) => [
+  await received(id, "2027-02-01", "2027-02-28"),
+  await received(id, "2027-03-01", "2027-04-01"),
+];
+
+it("reports a payment of last month that is corrected today in neither month twice", async () => {
+  const id = await sell(1, 50, { payments: [pix(50)] });
+  dateBack(id);
   await cancelPayment(id);
   await pay(id, pix(50));
-  expect([await received(id, "2027-02-01", "2027-02-28"), await received(id, "2027-03-01", "2027-04-01")]).toEqual([
-    [50],
-    [-50, 50],
+  expect(await inMonths(id)).toEqual([[50], [-50, 50]]);
+});
+
+it("reports last month's payments also of sales that are cancelled or joined today", async () => {
+  const [cancelled, first] = [await sell(1, 50, { payments: [pix(50)] }), await sell(1, 50)];
+  const second = await sell(1, 50, { pessoa: order(first).pessoa });
+  await pay(first, pix(20));
+  for (const id of [cancelled, first]) dateBack(id);
+  await ask("POST", `/pedidos/${cancelled}/cancel`, { reason: "Cliente desistiu" });
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", {
+    tipo: "ped",
+    ids: [first, second],
+  });
+  expect([await inMonths(cancelled), await inMonths(pedido.id!)]).toEqual([
+    [[50], [-50]],
+    [[20], []],
   ]);
 });
 
