@@ -29,7 +29,8 @@ const isNamedOutside = (order: PedidoJson): boolean =>
     sentNotes(order).length ||
     order.pagamentos?.some(({ situacao }) => situacao !== "LANCADO") ||
     order.transactionsOnline?.links?.length ||
-    order.billing?.history?.length,
+    order.billing?.history?.length ||
+    order.events?.some(({ type }) => type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER"),
   );
 
 /** New numbers for open documents whose number nobody outside knows, in their order; used numbers are skipped. */

@@ -316,11 +316,12 @@ it("renumbers open orders from a number on, past those that are taken", async ()
   expect((await sale(1, "rita")).numero).toBe(903);
 });
 
-it("leaves its number to what has been paid in part: debts and receipts name it", async () => {
-  const { id = "", numero } = await sale(2, "rita");
-  await post(`/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 5 }] });
+it("leaves its number to what has been paid in part or sent: receipts and the customer name it", async () => {
+  const [paid, sent] = [await sale(2, "rita"), await sale(2, "rita")];
+  await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 5 }] });
+  await post(`/${sent.id}/send-by-email`, { destEmail: "rita@x.example" });
   await post("/renumerar", { startNumber: 3000, tipo: "ped" });
-  expect(orders(ana).get(id).numero).toBe(numero);
+  expect([paid, sent].map(({ id = "" }) => orders(ana).get(id).numero)).toEqual([paid.numero, sent.numero]);
 });
 
 it("goes on counting behind the last new number, and whoever names a document names its new one", async () => {
