@@ -73,6 +73,9 @@ it("takes what was still to be done about a deal into the bin with it, and out a
 });
 
 it("begins a deal in the first stage, with its chance and the next number", async () => {
+  // A younger funnel takes no leads over, though it comes first by its name.
+  const copied = stages.map((stage) => ({ ...stage, id: `${stage.id}-2` }));
+  ana.records(PipelineSchema).create({ name: "Pós-venda", stages: copied });
   expect((await create(" Loja nova ")).dealData).toMatchObject({
     stageId: "contato",
     stageName: "Contato",

@@ -1,7 +1,7 @@
 /** Online payments: a page with the current debt, a Pix code and a boleto. Each is found by a random key. */
 import { randomInt } from "node:crypto";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { freeFieldOf, makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -58,13 +58,17 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   return { context, title };
 }
 
+/** By which customers pay what they owe: the oldest with a key, so that a copy for another account doesn't take over by its name. */
+function usualPix(context: Context): PaymentMethodJson | undefined {
+  const all = context
+    .records(PaymentMethodSchema)
+    .list({ match: { tipoPagamento: "PIX" }, orderBy: [{ fieldName: "createdAt" }] });
+  return all.find(({ integration }) => integration?.gatewayPix?.chavePix) ?? all[0];
+}
+
 export function pixOf(context: Context, title: ContasJson): string {
   const org = context.orgs.find(context.orgId);
-  const method = context
-    .records(PaymentMethodSchema)
-    .list({ match: { tipoPagamento: "PIX" } })
-    .find(({ integration }) => integration?.gatewayPix?.chavePix);
-  const key = method?.integration?.gatewayPix?.chavePix || onlyCpfCnpj(org?.cpfCnpj);
+  const key = usualPix(context)?.integration?.gatewayPix?.chavePix || onlyCpfCnpj(org?.cpfCnpj);
   return pixCode({
     key,
     merchant: companyName(org),
@@ -85,7 +89,7 @@ export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX")
     (way === "BOLETO" &&
       title.boletoFormaPagamentoId &&
       context.records(PaymentMethodSchema).find(title.boletoFormaPagamentoId)) ||
-    context.records(PaymentMethodSchema).first({ match: { tipoPagamento: way } });
+    (way === "PIX" ? usualPix(context) : context.records(PaymentMethodSchema).first({ match: { tipoPagamento: way } }));
   const { title: paid } = bookPayment(context, title.id!, {
     situacao: "EFETIVADO",
     formaPagamentoId: method?.id,

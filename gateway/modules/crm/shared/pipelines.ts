@@ -4,9 +4,9 @@ import { invalid } from "../../../core/errors.ts";
 
 export const pipelines = (context: Context) => context.records(PipelineSchema);
 
-/** The first funnel with a stage, used by default. */
+/** The oldest funnel with a stage, used by default: a new one, such as a copy, does not take over all new leads by its name. */
 function usualPipeline(context: Context): PipelineJson | undefined {
-  const all = pipelines(context).list();
+  const all = pipelines(context).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
   return all.find(({ stages }) => stages?.length) ?? all[0];
 }
 
