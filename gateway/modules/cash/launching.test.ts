@@ -1406,10 +1406,20 @@ it("a wage is paid less an advance and a fine that the driver has to bear", asyn
   const wage = owe("pag", "Davi Motta", 3127.5, { planoContaId, descricao: "Salário Davi" });
   const { pessoaId } = titles(ana).get(wage);
   const fine = owe("rec", "Davi Motta", 195.23, { pessoaId, descricao: "Multa de velocidade" });
+  const lunch = owe("rec", "Davi Motta", 31.4, { pessoaId });
   await bank.says([0, -2332.27, "PIX ENVIADO DAVI MOTTA"]);
-  expect(await launched(bank, -2332.27)).toMatch(/Já recebeu .*600,00 .* devendo .*195,23 .* pagam o resto/);
-  expect([await launched(bank, -2332.27, "SIM"), isPaid(wage), isPaid(fine)]).toEqual(["done", true, true]);
+  expect(await launched(bank, -2332.27)).toMatch(/Já recebeu .*600,00 .*, devia .*195,23 .* pagam o resto/);
+  const others = [wage, fine, lunch];
+  expect([await launched(bank, -2332.27, "SIM"), ...others.map(isPaid)]).toEqual(["done", true, true, false]);
   expect(bank.balance()).toBe(-2932_27);
+  // By hand, the next one is paid less what he still owes.
+  const id = owe("pag", "Davi Motta", 2000, { pessoaId, planoContaId, descricao: "Salário Davi" });
+  const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(pix);
+  const pagamento = { formaPagamentoId, valor: 2000, dataHora: new Date().toISOString() };
+  await expect(shop.call(ana, "POST", "/contas/add-pagamento", { id, tipo: "pag", pagamento })).rejects.toThrow(
+    /deve à empresa .*31,40 .* pagar agora .*1\.968,60/,
+  );
 });
 
 it("an advance that was a bill of its own comes off several small commissions", async () => {

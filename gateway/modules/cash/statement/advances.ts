@@ -136,20 +136,22 @@ export const lessAdvances: Recogniser = (asked) => {
   if (owedIn(bills) <= paid) return undefined;
   const due = bills.map(({ title }) => [title!, { dataHora: line.data }] as const);
   const left = advancesOff(context, due);
-  const off = left.flatMap(({ parts }) => parts);
-  const { got, owed = [] } = Object.groupBy(off, ({ isOwed }) => (isOwed ? "owed" : "got"));
+  const got = left.flatMap(({ parts }) => parts);
   // What he owes alone is settled by a payment of both.
-  if (addCents(left.map(({ now }) => now)) !== paid || !got) return undefined;
-  const told = (list: typeof off) =>
-    listed(
-      [...new Map(list.map((one) => [one.id, one])).values()].map(
-        ({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`,
-      ),
-    );
-  const owes = owed.length ? `, ficou devendo ${told(owed)}` : "";
+  if (!got.length || got.some(({ isOwed }) => isOwed)) return undefined;
+  // With an advance, some of what he owes may have been kept as well, such as a fine.
+  const kept = addCents(left.map(({ now }) => now)) - paid;
+  const person = bills[0]!.person;
+  const owing = kept > 0 && person ? invoicesOf(context, { ...line, valor: -line.valor! }, person) : [];
+  const settled = kept < 0 ? undefined : comingTo(kept, owing, owedOf);
+  if (!settled) return undefined;
+  const given = new Map(got.map((one) => [one.id, one]));
+  const told = [...given.values()].map(({ amount, at, what }) => `${asked.money(amount)} em ${onDay(at)} ("${what}")`);
+  const owes = settled.map(({ owed, label, title }) => `${asked.money(owed)} ("${title?.descricao || label}")`);
+  const less = owes.length ? `, devia ${listed(owes)}` : "";
   return {
-    question: `${openIn(asked, bills)} Já recebeu ${told(got)}${owes}, e ${asked.money()} pagam o resto.`,
-    about: [...bills.map(idOf), ...owed.map(({ id }) => id)],
+    question: `${openIn(asked, bills)} Já recebeu ${listed(told)}${less}, e ${asked.money()} pagam o resto.`,
+    about: [...bills, ...settled].map(idOf),
     agree() {
       for (const { title } of bills) payWithCash(context, title!, line.data!);
       const now = bills.map((one) => titles(context).get(idOf(one)));
@@ -157,8 +159,7 @@ export const lessAdvances: Recogniser = (asked) => {
       const sent = got.filter(({ id }) => !paidInCash.has(takenOff(id)));
       const open = now.map((title) => invoiceOf(title, dayOf(line.data!))).filter(({ owed }) => owed);
       // Each has its part of the line, and opens again with it. It names its advances, or the next wage would be less for them, too.
-      const kept = owed.map((one) => ({ ...invoiceOf(titles(context).get(one.id), dayOf(line.data!)), owed: one.off }));
-      const shares = share(owedIn(open) - owedIn(kept) - paid, open.map(owedOf));
+      const shares = share(owedIn(open) - kept - paid, open.map(owedOf));
       const rest = open.map((one, place) => {
         let less = shares[place]!;
         for (const part of sent) {
@@ -170,7 +171,7 @@ export const lessAdvances: Recogniser = (asked) => {
         }
         return { ...one, owed: one.owed - shares[place]!, isWhole: true };
       });
-      matchWithRest(context, line, payWhole(context, line, [...rest, ...kept]), []);
+      matchWithRest(context, line, payWhole(context, line, [...rest, ...settled]), []);
     },
   };
 };

@@ -236,6 +236,19 @@ const cashFor = (
     (one) => comesOff(asAdvance(one), title) || isForCommissions(one, title),
   );
 
+/** How much of it comes off so large a bill, and what is left to pay. `gone`: what came off others before it. */
+function lessGiven(total: Cents, given: readonly Advance[], gone: readonly Off[]): { parts: Off[]; rest: Cents } {
+  let rest = total;
+  const parts: Off[] = [];
+  for (const one of given.toSorted((a, b) => a.at.localeCompare(b.at))) {
+    const before = addCents(gone.filter(({ id }) => id === one.id).map(({ off }) => off));
+    const off = Math.min(one.amount - before, rest);
+    if (off > 0) parts.push({ ...one, off });
+    rest -= off;
+  }
+  return { parts, rest };
+}
+
 /** What comes off a bill that is paid now, whole or less just that, of what somebody has got in advance. `gone`: what came off others before it. */
 function advanceOff(
   context: Context,
@@ -254,24 +267,19 @@ function advanceOff(
     title.origem === "COMISSAO" ? lately.commissions.get(title.pessoaId!) : isTyped && sentUnexplained(context, title);
   const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent || [])];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
-  const owes = [...lately.owed.filter((one) => one.pessoaId === title.pessoaId), ...owedByWorker(context, title, at)];
-  const owed = new Map(owes.map((one) => [one.id, one]));
   const given = [
     ...stillToTakeOff(context, title, advances.filter(isBefore)),
     ...paidWithHolidays(context, title),
     ...paidOnArrival(context, title).filter(isBefore),
-    ...[...owed.values()].filter(isBefore),
+    ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
   ];
+  const known = new Set(given.map(({ id }) => id));
+  const debts = methodOf(context, payment.formaPagamentoId) ? owedByWorker(context, title, at) : [];
   const { total } = debtOn(title);
-  let rest = total;
-  const parts: Off[] = [];
-  for (const one of given.toSorted((a, b) => a.at.localeCompare(b.at))) {
-    const before = addCents(gone.filter(({ id }) => id === one.id).map(({ off }) => off));
-    const off = Math.min(one.amount - before, rest);
-    if (off > 0) parts.push({ ...one, off });
-    rest -= off;
-  }
-  return parts.length && [total, rest].includes(paidBy(title, payment)) ? { cash, parts, rest } : undefined;
+  // What a worker owes may stay for another wage.
+  return [[...given, ...debts.filter((one) => isBefore(one) && !known.has(one.id))], given]
+    .map((list) => ({ cash, ...lessGiven(total, list, gone) }))
+    .find(({ parts, rest }) => parts.length && [total, rest].includes(paidBy(title, payment)));
 }
 
 /** What people have got in advance of these bills, which are paid at once: it comes off one after another. `now`: what is left to pay. */
