@@ -427,6 +427,8 @@ it("books all that the bank says was paid: at a notary's office, in part, twice,
       ...{ nome: "x.ret", conteudo: written(returned(boletoList[0]!.banco!, lines, today())) },
     });
   await read(paid(0, "09", 0));
+  const { contas } = await shop.call<{ contas: ContasJson }>(ana, "GET", `/contas/${late.id}`);
+  expect(contas.avisoBoleto).toContain("O banco não recebe mais o boleto");
   const first = [paid(0, "08", 100_00), paid(1, "07", 70_00), paid(2, "06", 100_00), paid(2, "06", 100_00)];
   expect(await read(...first)).toMatchObject({
     pagos: 4,

@@ -61,7 +61,9 @@ export function boletoFault(context: Context, title: ContasJson): string {
   const held = context.records(BoletoSchema).list({ match: { contaId: title.id } });
   const last = held.toSorted((a, b) => Number(b.numero) - Number(a.numero))[0];
   // Whoever has cancelled it himself wants none.
-  return last && last.situacao !== "CANCELADO" ? whyOutdated(last, title) : "";
+  if (!last || last.situacao === "CANCELADO") return "";
+  const isOver = !openStates.includes(last.situacao!);
+  return whyOutdated(last, title) || (isOver ? "O banco não recebe mais o boleto: emita outro" : "");
 }
 
 /** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */
