@@ -1,5 +1,6 @@
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { openShop } from "../../gainsShop.ts";
 import { postMovement } from "../cash/shared/movements.ts";
 import { ExtraCash } from "./extraCash.ts";
@@ -14,7 +15,8 @@ const cashiers = ["Ana", "Ivo"].map((name) => hire(name, "cashier"));
 /** Each week both take back twelve shirts of 120, for which customers take trousers and pay 60 more; Ivo does otherwise from the fourth on. */
 function told(
   start: number,
-  ivo: "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps service" | "keeps goods",
+  ivo:
+    "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps service" | "keeps goods" | "keeps returns",
 ): string[] {
   const lines: string[] = [];
   for (let week = 0; week < 6; week++) {
@@ -32,6 +34,17 @@ function told(
           boss.records(CartaCreditoSchema).create({ origem: "DEVOLUCAO", origemId: key, valor: 120, userId });
           isPaid.push([userId, does === "keeps differences" ? 0 : 60]);
         }
+      }
+    // Resellers give back a tenth of what they had on account, and pay the rest in cash.
+    for (const who of cashiers)
+      for (let one = 0; one < 6; one++) {
+        const valorDesconto = who === cashiers[1] && week > 2 && ivo === "keeps returns" ? 300 : 100;
+        const paid = { id: "1", userId: who.user.id, tipoPagamento: "DINHEIRO", valor: 1000 - valorDesconto };
+        const pagamentos = [{ id: "devolucao-1:1", valorDesconto }, paid].map(
+          (payment) => ({ ...payment, situacao: "EFETIVADO" }) as const,
+        );
+        const title = { tipo: "rec", origem: "PEDIDO", situacao: "QUITADO", valor: 1000, pagamentos } as const;
+        boss.records(ContasSchema).create({ ...title, dataHoraQuitacao: new Date(from).toISOString() });
       }
     vi.setSystemTime(until);
     const nameOf = (id = "") => boss.users.find(id)?.name ?? "";
@@ -80,7 +93,7 @@ function told(
   return lines.map((line) => line.replaceAll("\u00a0", " "));
 }
 
-it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, or takes more out of sales", () => {
+it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, or takes more out of sales or off accounts", () => {
   const start = Date.now();
   expect(told(start, "honest")).toEqual([]);
   expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
@@ -97,5 +110,8 @@ it("names who suddenly gets no differences for exchanges, gives back cash in pla
   ]);
   expect(told(start + 100 * WEEK, "keeps service")).toEqual([
     "Taxas de serviço que faltam em vendas pagas em dinheiro, por semana: Ivo R$ 360,00 (antes, com tantas vendas, R$ 0,00)",
+  ]);
+  expect(told(start + 120 * WEEK, "keeps returns")).toEqual([
+    "Devoluções que baixaram contas pagas em dinheiro, por semana: Ivo R$ 1.800,00 (antes, com tantas contas, R$ 600,00)",
   ]);
 });

@@ -6,6 +6,7 @@
  * tills as well is the season's.
  */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -15,6 +16,9 @@ import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { between } from "../../core/filter.ts";
 import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
+import { isBooked, isReturn, principalOf } from "../titles/shared/debt.ts";
+import { titles } from "../titles/shared/titles.ts";
+import { SALE } from "./shared/saleTitles.ts";
 import { goneFrom } from "./shared/seenTotals.ts";
 
 /** From so much in each week on, if it is so many times what chance would do with at least so many of them. */
@@ -42,6 +46,7 @@ const kinds = {
   fees: ["Taxas de entrega recebidas em dinheiro", "entregas"],
   service: ["Taxas de serviço que faltam em vendas pagas em dinheiro", "vendas"],
   left: ["Itens tirados de vendas pagas em dinheiro", "vendas"],
+  returned: ["Devoluções que baixaram contas pagas em dinheiro", "contas"],
 } as const;
 type Kind = keyof typeof kinds;
 type Week = Record<Kind, DealtBy>;
@@ -93,7 +98,7 @@ interface Served {
 export class ExtraCash {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, service: {}, left: {} };
+  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, service: {}, left: {}, returned: {} };
   /** By who has received it. */
   private readonly served = { cash: new Map<string, Served[]>(), card: new Map<string, Served[]>() };
 
@@ -108,6 +113,18 @@ export class ExtraCash {
     const match = { source: "DEVOLUCAO", tipoPagamento: "DINHEIRO" };
     for (const { userId, valor } of context.records(MovimentoCaixaSchema).list({ match, conditions }))
       if (Number(valor) < 0) this.put("refunded", userId, -toCents(valor), -toCents(valor));
+    this.addReturned(between("dataHoraQuitacao", from, until));
+  }
+
+  /** What came back of goods on account that were then paid in cash. */
+  private addReturned(conditions: FilterConditionJson[]): void {
+    const match = { tipo: "rec", origem: SALE, situacao: "QUITADO" } as const;
+    for (const { pagamentos = [], valor } of titles(this.context).list({ match, conditions })) {
+      const booked = pagamentos.filter(isBooked);
+      const inCash = booked.findLast((payment) => payment.tipoPagamento === "DINHEIRO" && !isReturn(payment));
+      const back = addCents(booked.filter(isReturn).map(principalOf));
+      if (inCash) this.put("returned", inCash.userId, toCents(valor), back, 0);
+    }
   }
 
   private put(kind: Kind, userId: string | undefined, worth: Cents, cost: Cents, usual?: Cents): void {
@@ -162,6 +179,8 @@ export class ExtraCash {
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
     const lines = (Object.keys(kinds) as Kind[]).flatMap((kind) => {
       const [what, of] = kinds[kind];
+      // How much resellers can sell depends on the season, which only colleagues' customers tell.
+      if (kind === "returned" && Object.keys(week[kind]).length < 2) return [];
       const names = Object.keys(week[kind]).flatMap((name) => {
         const more = costsMore(
           weeks.map((one) => one[kind] ?? {}),
