@@ -23,6 +23,7 @@ import { isTimeFor } from "../../core/night.ts";
 import { defineEvent, keeperOf, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
@@ -562,17 +563,22 @@ async function runPlans(
 
 const USUAL_HOUR = 10;
 
+/** What falls into the time in which somebody has switched a plan off, or had deleted it, is not missed. */
+function missNothing({ store, orgId }: Pick<Context, "store" | "orgId">, { id = "" }: BillingPlanJson): void {
+  const yesterday = addDays(today(), -1);
+  if (String(store.get(RUNS, orgId, id)?.data.day ?? yesterday) < yesterday)
+    store.put(RUNS, orgId, { id, data: { day: yesterday } });
+}
+beforeRestoring(BillingPlanSchema, missNothing);
+
 /** Runs each plan once a day, at its hour. */
 export async function tickPlans(store: Store): Promise<void> {
   const now = new Date();
   const day = dayOf(now);
   await forEachCompany(store, async (clock) => {
     const { orgId } = clock;
-    // What falls into the time in which somebody has switched a plan off is not missed.
     const yesterday = addDays(day, -1);
-    for (const { id = "" } of plans(clock).list({ match: { situacao: "SITUACAO_INATIVO" } }))
-      if (String(store.get(RUNS, orgId, id)?.data.day ?? day) < yesterday)
-        store.put(RUNS, orgId, { id, data: { day: yesterday } });
+    for (const plan of plans(clock).list({ match: { situacao: "SITUACAO_INATIVO" } })) missNothing(clock, plan);
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
       // Where the system is always off at the plan's hour, the charges leave on the next morning.

@@ -306,6 +306,13 @@ it("makes up for days without the system, and asks again who said that he had pa
   ana.records(BillingPlanSchema).update(plan.id!, plan);
   await turn("2031-02-20");
   expect(ana.records(BillingSchema).count({ match: { originId: third.id } })).toBe(0);
+  // Nor has one that was deleted and is brought back.
+  const fourth = await contract("rita", "2031-03-10T12:00:00-03:00");
+  ana.records(BillingPlanSchema).hide(plan.id!);
+  await turn("2031-03-20");
+  ana.records(BillingPlanSchema).restore(plan.id!);
+  await turn("2031-03-20");
+  expect(ana.records(BillingSchema).count({ match: { originId: fourth.id } })).toBe(0);
   vi.useRealTimers();
 });
 
