@@ -11,6 +11,8 @@ import { movedFirst } from "../stock/shared/sameGoods.ts";
 
 /** For so many days it is known that two colleagues make as many on one day. */
 const KNOWN_DAYS = 7;
+/** For so many days it is known that more is made than was planned. */
+const DAYS_OF_MORE = 30;
 
 /**
  * The order in which a colleague has reported as many pieces today: both may have them from the same slip. Where several make as many of this, or
@@ -41,6 +43,28 @@ export function toldByColleague(context: Context, produtoId = "", quantity: numb
   return isUsual ? undefined : context.records(ProductionOrderSchema).find(last.origemId!);
 }
 
+/** Whether an entry has as many pieces as a colleague's last one of that day, though no more were to be made. */
+function isRepeated({ entries = [], plannedQuantity = 0 }: ProductionOrderJson, index: number): boolean {
+  const [last, own] = [entries[index - 1], entries[index]!];
+  return (
+    last?.goodQuantity === own.goodQuantity &&
+    dayOf(last?.createdAt ?? "") === dayOf(own.createdAt!) &&
+    last?.userId !== own.userId &&
+    entries.slice(0, index + 1).reduce((sum, { goodQuantity = 0 }) => sum + goodQuantity, 0) > plannedQuantity
+  );
+}
+
+/** Whether more of a product than was planned has lately been made like this, such as of the dough that was left. */
+const isOftenMore = (context: Context, productId = ""): boolean =>
+  context
+    .records(ProductionOrderSchema)
+    .list({
+      match: { productId },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -DAYS_OF_MORE)) }],
+      limit: 0,
+    })
+    .some((order) => order.entries?.some((_, index) => isRepeated(order, index)));
+
 /**
  * Asks about pieces that a colleague has reported for this order today, though no more of them are to be made, or that somebody has entered by hand,
  * such as whoever takes them from the kitchen.
@@ -52,13 +76,11 @@ export function demandNotMade(
   isSame?: boolean,
 ): void {
   if (isSame === false || !quantidade) return;
-  const { productId: produtoId = "", producedQuantity = 0, plannedQuantity = 0, entries = [] } = order;
+  const { productId: produtoId = "", entries = [] } = order;
   const last = entries.at(-1);
+  const own = { goodQuantity: quantidade, userId: context.caller.user?.id, createdAt: new Date().toISOString() };
   const isTold =
-    last?.goodQuantity === quantidade &&
-    dayOf(last.createdAt!) === today() &&
-    last.userId !== context.caller.user?.id &&
-    producedQuantity + quantidade > plannedQuantity;
+    last && isRepeated({ ...order, entries: [...entries, own] }, entries.length) && !isOftenMore(context, produtoId);
   const told = isTold && `${last.userName} já registrou hoje ${quantityText(quantidade)} nesta ordem`;
   if (told && isSame) throw invalid(`${told}: a produção já está no estoque.`);
   if (told) throw new Refusal(409, "JA_MOVIDO", `${told}. É esta produção? Então ela não entra de novo.`);

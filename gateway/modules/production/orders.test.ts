@@ -715,6 +715,9 @@ it("asks the same where they are reported for an order that was planned", async 
   expect([await report(), await report({}, companies.as("eva")), stockOf(jam)]).toEqual(["done", "done", 20]);
   expect(await report()).toContain("JA_MOVIDO: Eva já registrou hoje 10 nesta ordem");
   expect([await report({ sameGoods: false }), stockOf(jam)]).toEqual(["done", 30]);
+  // Where the dough was enough for more, nobody is asked the next time.
+  await make({ productId: jam.id, plannedQuantity: 10 });
+  expect([await report(), await report({}, companies.as("eva"))]).toEqual(["done", "done"]);
 });
 
 it("what was made of goods with a mistyped price costs what it should, once their purchase is put right", async () => {

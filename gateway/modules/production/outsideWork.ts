@@ -87,7 +87,7 @@ function takeOver(context: Context, { noted, quantity }: Found): void {
 }
 
 /** For so many days it is known that a material is also taken for other things. */
-const KNOWN_DAYS = 7;
+const KNOWN_DAYS = 14;
 
 /** An exit by which somebody has taken just as much of a material to the kitchen. Once it was for other things, so are the next ones. */
 function takenByHand(context: Context, needed: ReadonlyMap<string, number>): MovimentoEstoqueJson | undefined {
