@@ -1067,6 +1067,26 @@ it.each([
   },
 );
 
+it("a sale in ten instalments that the machine's company pays on the next day is no new income, however much it keeps", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cartão de crédito", descricao: "Venda" };
+  const sell = (days: number, valor: number) => {
+    const parts = Array.from({ length: 10 }, (_, place) => ({
+      ...{ ...card, key: newId(), valor, vencimento: startOf(ago(days - 30 * (place + 1))) },
+    }));
+    const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, parts);
+    for (const { id } of made) dateBack(ana, id!, startOf(ago(days)));
+    return made.map(({ id }) => id!);
+  };
+  const [other, own] = [sell(33, 1200), sell(1, 2000)];
+  const dueOf = (ids: readonly string[]) => sum(ids.map((id) => titles(ana).get(id).divida));
+  await bank.says([0, 17600, "VENDAS CREDITO STONE"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/20\.000,00 em aberto em 10 contas\. Vieram R\$.2\.400,00 a menos/);
+  expect([await bank.launches(line!.id, "SIM"), dueOf(own), dueOf(other)]).toEqual(["done", 0, 12000]);
+  for (const id of other) bookPayment(ana, id, { caixaId: bank.caixaId });
+});
+
 it("what a card company pays ahead for one sale, or of a part of what is to come, is no new income", async () => {
   const bank = makeBank();
   const made = [600, 500, 900].flatMap((price, sale) => {

@@ -95,6 +95,8 @@ const NEAR_DAYS = 3;
 const MOST_KEPT_AHEAD = 20;
 /** Each instalment's fee is rounded here, and only their sum there. */
 const ROUNDED = 10;
+/** For each month that instalments of a sale are paid before their time, after the first one. */
+const MOST_KEPT_A_MONTH = 2;
 /** Marketplaces and delivery apps keep far more than card companies, in percent, and few shops enter it. */
 const MOST_KEPT_BY_MARKETS = 28;
 /** So much it is about, until their payouts have told. */
@@ -174,10 +176,18 @@ const areOfMarket = (sales: readonly Invoice[], { text }: Money): boolean =>
 /** Whether a marketplace owes these sales whose fee nobody has entered. */
 const lackFee = (sales: readonly Invoice[], money: Money): boolean => areOfMarket(sales, money) && !feeIn(sales);
 
+/** Many machines pay all instalments on the next day, whatever the register says, and keep the more, the later these are due. */
+function mostKeptEarly(sales: readonly Invoice[]): number {
+  const months = sales.map(({ due, title }) => (dayNumber(due) - dayNumber(title!.createdAt)) / 30);
+  const later = months.reduce((all, one) => all + one, 0) / (months.length || 1) - 1;
+  return Math.min(MOST_KEPT_AHEAD, MOST_KEPT + Math.max(0, later) * MOST_KEPT_A_MONTH);
+}
+
 /** How doubtful it is that the company has kept so much of the whole; nothing if it would not. */
-function doubtOfFee(money: Money, { sales, refunds = [], kept, apart }: Omit<Payout, "doubt">) {
+function doubtOfFee(money: Money, { sales, refunds = [], kept, apart, isEarly }: Omit<Payout, "doubt">) {
   const isUnknown = lackFee(sales, money);
-  const { usual, most = isUnknown ? MOST_KEPT_BY_MARKETS : MOST_KEPT } = money;
+  const usually = isUnknown ? MOST_KEPT_BY_MARKETS : isEarly ? mostKeptEarly(sales) : MOST_KEPT;
+  const { usual, most = usually } = money;
   // They round each fee otherwise, and may give back that of what went back.
   const givenBack = (backIn(refunds) * feeIn(sales)) / (feeIn(sales) + owedIn(sales) || 1);
   if ([0, -givenBack].some((fee) => Math.abs(kept - fee) <= sales.length)) return 0;
