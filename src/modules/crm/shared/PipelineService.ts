@@ -1,6 +1,7 @@
 import { PipelineService as calls } from "#schema/crm_pipeline/crm_pipeline_calls.js";
 import type { LossReasonJson, PipelineJson, StageJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { ListParams } from "@/core/services/BaseService";
 import { type ListCell, listCellHtml } from "../pipelines/listCell";
 
 const stagesCell: ListCell<StageJson> = {
@@ -18,6 +19,8 @@ const reasonsCell: ListCell<LossReasonJson> = {
   accent: "var(--danger)",
   label: ({ name }, place) => name?.trim() || `Motivo ${place + 1}`,
 };
+
+const OLDEST_FIRST = [{ fieldName: "fields.createdAt", direction: "ASC" }];
 
 /** Funnels with their stages and loss reasons. */
 export class PipelineService extends BaseCrudService<PipelineJson> {
@@ -57,5 +60,10 @@ export class PipelineService extends BaseCrudService<PipelineJson> {
   override setModel(pipeline: PipelineJson): void {
     pipeline.stages ??= [];
     pipeline.lossReasons ??= [];
+  }
+
+  /** The board opens with the first one, and new deals begin there: none that is copied later takes that place by its name. */
+  override buildListRequest({ orderBy = OLDEST_FIRST, ...params }: ListParams) {
+    return super.buildListRequest({ orderBy, ...params });
   }
 }
