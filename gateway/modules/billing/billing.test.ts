@@ -10,7 +10,7 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
-import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
+import { ExtratoLancamentoSchema, type SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -767,6 +767,25 @@ it("who has paid his boleto is known by the bank's file, though its statement wa
   });
   const quit = pupils.filter((id) => titles(ana).get(id).situacao === "QUITADO");
   expect([quit.toSorted(), bank.balance()]).toEqual([paid.map(({ contaId }) => contaId).toSorted(), 302_00]);
+  const wallets = ana.records(CarteiraSchema);
+  wallets.update(carteiraId, { ...wallets.get(carteiraId), inativa: true });
+});
+
+it("a paid boleto takes nothing from another debt while a line of as much still waits on the statement", async () => {
+  const bank = testBank(shop, ana);
+  const { id: carteiraId = "" } = ana
+    .records(CarteiraSchema)
+    .create({ nome: "Clube", banco: "341", agencia: "1", conta: "2", numero: "4", contaCaixaId: bank.caixaId });
+  const contaIds = ["Rui", "Eva"].map((name) => title(name, 152).id!);
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { carteiraId, contaIds });
+  await bank.says([1, 152, "LIQUIDACAO DE COBRANCA"], [1, 152, "LIQUIDACAO DE COBRANCA"]);
+  const [{ lancamentoId, contaId }] = (await bank.suggests()) as [SugestaoJson];
+  await bank.call("conciliar", { itens: [{ lancamentoId, contaId }] });
+  // The bank's file of the other one comes tomorrow.
+  const { id, nossoNumero } = boletoList.find((one) => one.contaId !== contaId)!;
+  const line = { boletoId: id!, nossoNumero: nossoNumero!, occurrence: "06", day: ago(1), paid: 152_00, reason: "" };
+  await post("/boletos/retorno", { nome: "x.ret", conteudo: written(returned("341", [line], today())) });
+  expect(contaIds.map((one) => titles(ana).get(one).situacao)).toEqual(["QUITADO", "QUITADO"]);
   const wallets = ana.records(CarteiraSchema);
   wallets.update(carteiraId, { ...wallets.get(carteiraId), inativa: true });
 });

@@ -33,8 +33,14 @@ import type { MailFile } from "../../core/outbox.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
-import { findMovement } from "../cash/shared/movements.ts";
-import { GROUP_DAYS, isBoleto, lines as statementLines, movementsOfLine } from "../cash/shared/statementLines.ts";
+import { findMovement, isStanding } from "../cash/shared/movements.ts";
+import {
+  GROUP_DAYS,
+  isBoleto,
+  lines as statementLines,
+  movementsOfLine,
+  withoutLines,
+} from "../cash/shared/statementLines.ts";
 import { mostOf } from "../cash/shared/sums.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
@@ -605,11 +611,26 @@ function takeFromOthers(
   paidNow: ReadonlySet<number>,
 ): string {
   const caixaId = wallets(context).find(carteiraId)?.contaCaixaId;
-  const match = { situacao: "CONCILIADO", valor: fromCents(paid), ...(caixaId && { caixaId }) } as const;
+  const valor = fromCents(paid);
+  const [from, until] = [startOf(day), startOf(addDays(day, GROUP_DAYS))];
   // Banks credit a boleto on that day or after the weekend.
-  const conditions = between("data", startOf(day), startOf(addDays(day, GROUP_DAYS)));
-  for (const line of statementLines(context).list({ match, conditions, orderBy: [{ fieldName: "data" }] })) {
-    if (!isBoleto(line.descricao)) continue;
+  const { CONCILIADO: matched = [], PENDENTE: waiting = [] } = Object.groupBy(
+    statementLines(context)
+      .list({
+        match: { valor, ...(caixaId && { caixaId }) },
+        conditions: between("data", from, until),
+        orderBy: [{ fieldName: "data" }],
+      })
+      .filter(({ descricao }) => isBoleto(descricao)),
+    ({ situacao = "" }) => situacao,
+  );
+  // Its own line may still wait there, beside those of others that this file has paid.
+  const booked = context.records(MovimentoCaixaSchema).list({
+    match: { valor, source: "TITULO", ...(caixaId && { caixa: caixaId }) },
+    conditions: between("createdAt", from, until),
+  });
+  if (waiting.length > withoutLines(context, booked.filter(isStanding)).length) return "";
+  for (const line of matched) {
     const [movement, ...more] = movementsOfLine(line).map((id) => context.records(MovimentoCaixaSchema).find(id));
     const other = movement?.source === "TITULO" && !more.length ? titles(context).find(movement.sourceId!) : undefined;
     const payment = other?.pagamentos?.find((one) => isBooked(one) && one.id?.startsWith(`extrato-${line.id}`));
