@@ -46,6 +46,7 @@ import { moveStock } from "../stock/shared/moveStock.ts";
 import { renegotiateTitles } from "../titles/shared/gather.ts";
 import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
 import { signedPart } from "./document.ts";
+import { readNote } from "./reading.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
 import { notes } from "./shared/notes.ts";
@@ -1360,6 +1361,14 @@ it("knows goods that a shop has entered from a file without barcodes by their wh
   const { chave } = await sendNote(goods, [288]);
   const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
   expect(nfe.produtos!.map(({ produtoId = "" }) => produtoId)).toEqual([blouse!.id, "", "", sack!.id]);
+});
+
+it("a new motorcycle comes under its chassis number, as the factory's note tells it", async () => {
+  const { id } = await sendNote();
+  const { xmlAutorizacao = "" } = (await ask("maker", "GET", `/nfe/${id}`)).nfe;
+  const vehicle = "<veicProd><tpOp>1</tpOp><chassi>9C2KC2200LR000123</chassi></veicProd>";
+  const { note } = readNote(xmlAutorizacao.replace("</prod>", `${vehicle}</prod>`));
+  expect(note.produtos).toMatchObject([{ obs: "Nº de série 9C2KC2200LR000123" }]);
 });
 
 it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {

@@ -5,6 +5,7 @@ import { hasKeyForm } from "../../../src/core/brazil/accessKey.ts";
 import { formatCep } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { modFreteOpcoes, purposes } from "../../../src/modules/nfe/shared/codes.ts";
+import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
@@ -156,7 +157,11 @@ function itemOf(node: XmlRead): NfeProdutoJson {
     cprodAnvisa: textAt(product, "med.cProdANVISA"),
     motivoIsencaoAnvisa: textAt(product, "med.xMotivoIsencao"),
     vpmc: numberAt(product, "med.vPMC"),
-    obs: textAt(node, "infAdProd").slice(0, 500),
+    // Factories name a new vehicle in a place of its own.
+    obs: [unitsText(allAt(product, "veicProd").map((vehicle) => textAt(vehicle, "chassi"))), textAt(node, "infAdProd")]
+      .filter(Boolean)
+      .join(". ")
+      .slice(0, 500),
     impostos: taxesOf(at(node, "imposto")),
   };
 }
