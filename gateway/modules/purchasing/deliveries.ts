@@ -393,6 +393,15 @@ export function maybeNoted(context: Context, order: PurchaseOrderJson, receipt: 
     );
 }
 
+/** Whether the supplier's note has come for the last goods from him that were counted without one: its bill comes by itself. */
+export function bringsNotesLater(context: Context, { vendorId }: PurchaseOrderJson, { id }: ReceiptJson): boolean {
+  const last = receiptsFrom(context, vendorId).findLast(
+    ({ receipt }) =>
+      receipt.id !== id && !receipt.fromNote && !cleanKey(receipt.invoiceKey) && !noteNumber(receipt.invoiceNumber),
+  );
+  return Boolean(last?.receipt.items?.some(({ noted }) => noted?.length));
+}
+
 /** The order without one of its receipts. Nothing else changes for one that nobody has counted, but its note has brought. */
 export function withoutRest(order: PurchaseOrderJson, { id, items = [] }: ReceiptJson): PurchaseOrderJson {
   const receipts = order.receipts!.filter((receipt) => receipt.id !== id);

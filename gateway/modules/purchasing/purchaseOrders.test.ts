@@ -801,6 +801,15 @@ it.each(["before", "after"])(
   },
 );
 
+it("goods without a note remind of their bill, unless the supplier's last note came after them", async () => {
+  await step("issue");
+  const told = async () => (await receive(20, { invoiceNumber: "S/N" })).avisos!.join();
+  expect(await told()).toContain("Lance em Contas a pagar");
+  const { id } = noteOf(20, { pessoa: { id: order.vendorId, cpfCnpj: "12345678000195" } });
+  await ask("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra", mesmaEntrega: "SIM" });
+  expect(await told()).not.toContain("Lance em Contas a pagar");
+});
+
 it("whoever counts a delivery without its note is told which accepted one has brought just these goods", async () => {
   await step("issue");
   const pessoa = { id: order.vendorId, cpfCnpj: "12345678000195" };

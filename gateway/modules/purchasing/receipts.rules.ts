@@ -30,6 +30,7 @@ import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { ownCode } from "../products/shared/find.ts";
 import {
+  bringsNotesLater,
   freeRest,
   keyOfReceipt,
   maybeNoted,
@@ -278,7 +279,7 @@ rule(
         const note = brought[0]?.note;
         avisos.push(...told);
         // Bills come with the supplier's note: where there is none, nobody would be reminded to pay him.
-        if (!invoice.invoiceKey && !noteNumber(invoice.invoiceNumber))
+        if (!invoice.invoiceKey && !noteNumber(invoice.invoiceNumber) && !bringsNotesLater(context, order, kept))
           avisos.push(
             `Sem nota, nenhuma conta a pagar é criada. Lance em Contas a pagar o que se deve a ${order.vendorName || "quem entregou"}.`,
           );
