@@ -172,26 +172,27 @@ const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
 });
 
 /**
- * Corrects the stock when a line gives pieces back that are lost or returned already: a lost one is not there, and a
- * returned one was counted before.
+ * Makes the stock right where the line itself has not taken just the pieces that have left: more are lent from a later month on, or it gives back
+ * some that are lost or were returned already.
  */
-function settleEnded(context: Context, line: PedidoProdutoJson, amount: number): void {
-  const ended = custodies(context)
-    .list({ match: { itemId: lineOf(line) } })
-    .filter(({ status }) => status !== ACTIVE && status !== "CUSTODIA_STATUS_SUBSTITUIDA")
-    .filter((custody) => !isMistake(custody));
-  let open = amount;
-  for (const custody of ended) {
-    const { id = "", quantidade = 1, status } = custody;
-    if (open < quantidade) break;
-    const isBack = status === "CUSTODIA_STATUS_DEVOLVIDA";
-    const moved = movementOf(context, documentOf(custody), id);
-    if (isBack !== Boolean(moved)) continue;
-    if (isBack) reverseStock(context, documentOf(custody));
-    else
-      moveStock(context, documentOf(custody), [{ lineId: id, produtoId: productIdOf(line), quantidade: -quantidade }]);
-    open -= quantidade;
-  }
+function settleLeft(context: Context, line: PedidoProdutoJson): void {
+  const itemId = lineOf(line);
+  const own = custodies(context).list({ match: { itemId } });
+  const [first] = own;
+  if (!first) return;
+  const taken = lendersOf(context, first.contratoId ?? "")
+    .map((origemId) => movementOf(context, { origem: "VENDA", origemId }, itemId))
+    .find((movement) => movement);
+  // Some equipment never was in stock.
+  if (!taken && !line.stockDecreaseApplied) return;
+  const hasLeft = (custody: CustodiaJson) =>
+    custody.status === "CUSTODIA_STATUS_DEVOLVIDA"
+      ? Boolean(movementOf(context, documentOf(custody), custody.id!))
+      : custody.status !== "CUSTODIA_STATUS_SUBSTITUIDA";
+  const more = round(piecesIn(own.filter(hasLeft)) - Math.abs(Number(taken?.quantidade ?? 0)), 4);
+  const document = { ...documentOf(first), origemId: itemId };
+  if (more) moveStock(context, document, [{ lineId: itemId, produtoId: productIdOf(line), quantidade: -more }]);
+  else reverseStock(context, document);
 }
 
 /** Moves custodies to the contract's present customer. */
@@ -227,8 +228,8 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
   const fewer = Number(was.quantidade ?? 1) - wanted;
   // Pieces no longer named by the contract are first those that are lost or returned.
   const held = out().reduce((sum, { quantidade = 1 }) => sum + quantidade, 0);
-  let less = fewer > 0 ? Math.min(fewer, Math.max(0, held - wanted)) : fewer;
-  if (was.stockDecreaseApplied) settleEnded(context, was, fewer - less);
+  // Each month of a contract tells of the same change.
+  let less = fewer > 0 ? Math.min(fewer, Math.max(0, held - wanted)) : Math.max(fewer, Math.min(0, held - wanted));
   const rank = (custody: CustodiaJson) => (isOther(custody) ? 0 : custody.serialId ? 2 : 1);
   for (const custody of out().toSorted((a, b) => rank(a) - rank(b) || Number(b.numero) - Number(a.numero))) {
     const { quantidade = 1 } = custody;
@@ -433,6 +434,7 @@ joinSales("custody", {
       // What a later month gives back stays back, although the months before it still name it. A sale may come out of the bin.
       const isSame = order.tipo === CONTRACT && isDeepStrictEqual(lentBy(order), lentBy(before));
       if (lentBy(order).length && !isSame) fromContract(context, order);
+      for (const line of changed) settleLeft(context, line);
     };
   },
 });

@@ -778,3 +778,35 @@ it("nobody has what was lent with a sale that is deleted, and again once it come
   await post(`/pedidos/${pedido.id}/cancel`, { reason: "Não serviu" });
   expect(now()).toEqual([0, 1]);
 });
+
+it.each([
+  [3, 5],
+  [60, 80],
+])(
+  "who rents %i pieces, and %i from the second month on, has just these, and the shop has all once they are back",
+  async (few, more) => {
+    const name = `Cadeira ${more}`;
+    const { id: produtoId = "" } = ana
+      .records(ProdutoSchema)
+      .create({ nome: name, un: "UN", valorUnitario: 90, situacao: "ATIVO" });
+    ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, `pix-${more}`);
+    const produtos = [{ produtoId, quantidade: few, valorUnitario: 10, locacao: true }];
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe" }, contract: {}, produtos },
+    });
+    const { pedido: next } = await post<{ pedido: PedidoJson }>(`/pedidos/${pedido.id}/clone`);
+    const payments = [{ formaPagamentoId: `pix-${more}`, valorPago: pedido.valorTotal }];
+    await post(`/pedidos/${pedido.id}/payments`, { payments });
+    const line = next.produtos![0]!;
+    const product = { ...line, quantidade: more };
+    await shop.call(ana, "PUT", `/pedidos/${next.id}/produtos/${line.id}`, { product });
+    const held = () => ana.records(CustodiaSchema).list({ match: { produtoId, status: "CUSTODIA_STATUS_ATIVA" } });
+    const now = () => [
+      held().reduce((sum, { quantidade = 1 }) => sum + quantidade, 0),
+      ana.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal,
+    ];
+    expect(now()).toEqual([more, -more]);
+    for (const { id } of held()) await post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa" });
+    expect(now()).toEqual([0, 0]);
+  },
+);
