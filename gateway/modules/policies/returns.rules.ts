@@ -60,7 +60,7 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { takeBackBesideCounts } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
-import { DAYS_OF_RETURN, movedFirst } from "../stock/shared/sameGoods.ts";
+import { DAYS_BY_HAND, movedFirst } from "../stock/shared/sameGoods.ts";
 import { isBooked, isPast, owedToday } from "../titles/shared/debt.ts";
 import { spentBefore } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
@@ -440,7 +440,7 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
 /** Whoever took the goods from the customer may have entered them by hand. */
 function enteredBefore(context: Context, record: DevolucaoJson): string[] {
   const lines = stockOf(context, record);
-  const found = movedFirst(context, documentOf(record), lines, ["MANUAL"], "DEVOLUCAO", undefined, DAYS_OF_RETURN);
+  const found = movedFirst(context, documentOf(record), lines, ["MANUAL"], "DEVOLUCAO", undefined, DAYS_BY_HAND);
   return found
     ? [`Estas mercadorias já tinham entrado no estoque ${found.name}. Se são as mesmas, cancele essa entrada.`]
     : [];

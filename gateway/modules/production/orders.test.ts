@@ -775,6 +775,20 @@ it("material that a note has sent to outside workers leaves stock once, as often
   expect(stockOf(parts.fruit)).toBe(before - 3);
 });
 
+it("who writes an exit for material that a production has just used is asked about it", async () => {
+  await ask("POST", "/production/quick", { productId: jam.id, quantity: 10 });
+  const take = async (quantidade: number) => {
+    const stockMovement = { type: 1, produtos: [{ produtoId: parts.sugar.id, quantidade }] };
+    const made = await ask<{ stockMovement: { id: string } }>("POST", "/stock-movement", { stockMovement });
+    return outcome(ask("POST", "/stock-movement/finaliza", { movementId: made.stockMovement.id }));
+  };
+  expect([await take(2), await take(3), stockOf(parts.sugar)]).toEqual([
+    "done",
+    expect.stringContaining("JA_MOVIDO: Estas mercadorias já saíram do estoque pela ordem de produção"),
+    95,
+  ]);
+});
+
 it("material that somebody has taken to the kitchen by an exit is not used up a second time unseen", async () => {
   const stockMovement = { type: 1, produtos: [{ produtoId: parts.sugar.id, quantidade: 3 }] };
   const take = async () => {

@@ -59,7 +59,7 @@ import {
   type StockLine,
 } from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
-import { DAYS_OF_RETURN, isSameGoods, movedBy, movedFirst } from "./shared/sameGoods.ts";
+import { DAYS_BY_HAND, isSameGoods, movedBy, movedFirst } from "./shared/sameGoods.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -392,6 +392,8 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const isReturnOfColleague = (id: string) => context.records(DevolucaoSchema).find(id)?.userId !== userId;
   const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean, days?: number) =>
     movedFirst(context, document, lines, origem, "MANUAL", isMeant, days);
+  /** As much of a material may leave for other things each day. */
+  const isTakenOften = () => movedBy(context, document, lines, ["MANUAL"]) !== undefined;
   const byColleague = () => {
     const last = movedLast(["MANUAL"], byAnother());
     return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;
@@ -399,7 +401,8 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const found =
     movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA", "PRODUCAO"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
-    (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague, DAYS_OF_RETURN)) ??
+    (isExit && !pessoa?.id && !isTakenOften() ? movedLast(["PRODUCAO"], undefined, DAYS_BY_HAND) : undefined) ??
+    (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague, DAYS_BY_HAND)) ??
     byColleague();
   if (!found) return;
   const done = isExit ? "saíram do estoque" : "entraram";

@@ -13,8 +13,11 @@ import type { StockDocument, StockLine } from "./moveStock.ts";
 
 /** Within so many days the second document follows the first one. */
 const DAYS_BACK = 7;
-/** What a customer gives back is entered by hand on that day or the next one. Single pieces come in for other reasons each week. */
-export const DAYS_OF_RETURN = 1;
+/**
+ * What a customer gives back, or a production has used, is written by hand as well on that day or the next one. Single pieces move for other reasons
+ * each week.
+ */
+export const DAYS_BY_HAND = 1;
 /** For so many days it is known that others of as many come as soon after each other. */
 const KNOWN_DAYS = 14;
 
@@ -73,13 +76,19 @@ function* alike(
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: 0,
   });
+  /** Whoever takes one material to the kitchen doesn't write down the others. */
+  const isUsed = (moved: readonly StockLine[]) => {
+    const used = amountsOf(moved);
+    return [...wanted].every(([id, quantity]) => used.get(id) === quantity);
+  };
   for (const one of lately) {
+    const isAlike = one.origem === "PRODUCAO" ? isUsed : (moved: readonly StockLine[]) => isSameGoods(lines, moved);
     const isSame =
       isStanding(one) &&
       one.origemId !== own &&
       !(pessoaId && one.pessoaId && one.pessoaId !== pessoaId) &&
       isMeant(one.origemId!) &&
-      isSameGoods(lines, linesOf(records.list({ match: sameWay(one), limit: 0 })));
+      isAlike(linesOf(records.list({ match: sameWay(one), limit: 0 })));
     if (!isSame) continue;
     const at = one.createdAt!;
     yield { id: one.origemId!, name: `${named[one.origem as StockSource]!(one)}, de ${dayText(dayOf(at))}`, at };
