@@ -609,6 +609,20 @@ const examples: Example[] = [
     cash: {},
   },
   {
+    name: "a noted sale of last month that a letter is to pay",
+    async steps(shop) {
+      on("J 30");
+      const { id: cartaCreditoId } = await shop.letter(30);
+      const id = await shop.order(50);
+      shop.note(id);
+      on("F 3");
+      const payments = [{ id: "planned", formaPagamentoId: "letter", cartaCreditoId, valorPago: 30 }];
+      await shop.post(`/pedidos/${id}/payments`, { payments, skipFinancialPostings: true });
+    },
+    accrual: { J: { Sales: 50 } },
+    cash: {},
+  },
+  {
     name: "a letter that was given away pays a debt, and a part of a sale",
     async steps(shop) {
       on("J 10");

@@ -25,7 +25,8 @@ export function* noteEntries(context: Context, { end, currency }: Wanted): Gener
     order: PedidoJson,
     payment: PedidoPagamentoJson,
   ): { at?: string; cents: Cents; own?: Places } | undefined => {
-    const { id, createdAt, valorPago, encargosValor } = payment;
+    const { id, createdAt, valorPago, encargosValor, situacao } = payment;
+    if (situacao === "LANCADO") return undefined;
     const movement = movements.first({ match: { sourceKey: `PEDIDO:${id}` } });
     const title = titles.first({ match: { origem: "PEDIDO", origemId: `${id}-1` } });
     const isHere = isEffective(payment) || movement || payment.cartaCreditoId || payment.usarCarteiraCashback || title;
