@@ -344,11 +344,14 @@ const paidBack = (context: Context, filter: FilterJson) => {
  */
 function receipts(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): { at?: string; cents: Cents }[] {
   const { id = "", createdAt, updatedAt, situacao, dataHoraCancelamento: until = "", valorPago } = payment;
+  const { tipoPagamento, usarCarteiraCashback } = payment;
   // It may have been planned before it was received.
   const movement = updatedAt === createdAt ? undefined : findMovement(context, "PEDIDO", id);
   const at = movement?.createdAt ?? createdAt ?? "";
   if (isEffective(payment)) return [{ at, cents: keptCents(order, payment) }];
   if (situacao !== "CANCELADO" || !until || dayOf(until) === dayOf(at)) return [];
+  // It was only planned.
+  if (!movement && tipoPagamento !== "CARTA CREDITO" && !usarCarteiraCashback) return [];
   const cents = toCents(movement?.valor ?? valorPago);
   return [
     { at, cents },

@@ -875,8 +875,9 @@ function dateBack(id: string): void {
   const [payment] = order(id).pagamentos!;
   const data = { ...order(id), createdAt, pagamentos: [{ ...payment, createdAt }] };
   ana.store.put(PedidoSchema.typeName, ana.orgId, { id, data });
-  const movement = findMovement(ana, "PEDIDO", payment!.id!)!;
-  ana.store.put(MovimentoCaixaSchema.typeName, ana.orgId, { id: movement.id!, data: { ...movement, createdAt } });
+  const movement = findMovement(ana, "PEDIDO", payment!.id!);
+  if (movement)
+    ana.store.put(MovimentoCaixaSchema.typeName, ana.orgId, { id: movement.id!, data: { ...movement, createdAt } });
 }
 const inMonths = async (id: string) => [
   await received(id, "2027-02-01", "2027-02-28"),
@@ -895,15 +896,18 @@ it("reports last month's payments also of sales that are cancelled or joined tod
   const [cancelled, first] = [await sell(1, 50, { payments: [pix(50)] }), await sell(1, 50)];
   const second = await sell(1, 50, { pessoa: order(first).pessoa });
   await pay(first, pix(20));
-  for (const id of [cancelled, first]) dateBack(id);
-  await ask("POST", `/pedidos/${cancelled}/cancel`, { reason: "Cliente desistiu" });
+  const planned = await sell(1, 50);
+  await ask("POST", `/pedidos/${planned}/payments`, { payments: [cash(50)], skipFinancialPostings: true });
+  for (const id of [cancelled, first, planned]) dateBack(id);
+  for (const id of [cancelled, planned]) await ask("POST", `/pedidos/${id}/cancel`, { reason: "Cliente desistiu" });
   const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", {
     tipo: "ped",
     ids: [first, second],
   });
-  expect([await inMonths(cancelled), await inMonths(pedido.id!)]).toEqual([
+  expect([await inMonths(cancelled), await inMonths(pedido.id!), await inMonths(planned)]).toEqual([
     [[50], [-50]],
     [[20], []],
+    [[], []],
   ]);
 });
 
