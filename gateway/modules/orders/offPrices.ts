@@ -149,6 +149,15 @@ export function belowCounter(context: Context, order: PedidoJson): Cents {
 /** Tables that give way to the one of a payment method. One that was chosen for the sale holds for every method. */
 const USUAL_LISTS = ["", "avista", "aprazo"];
 
+/** What a table that somebody has chosen for the sale takes off, such as that for wholesale. */
+export const belowChosenTable = (context: Context, order: PedidoJson): Cents =>
+  belowList(
+    context,
+    order,
+    { ...order, tabelaPreco: "", pessoa: undefined },
+    (line) => !USUAL_LISTS.includes(line.tabelaPreco || order.tabelaPreco || ""),
+  );
+
 /**
  * What is missing to the prices of a payment method, such as those on credit, and who has received it. The payment window applies
  * them before; several orders that are paid together, or a single call, go without.

@@ -1,6 +1,7 @@
 /**
- * Resellers and firms have prices of their own, and pay at the till like anybody. Whoever enters one of them on a stranger's purchase keeps the
- * difference. Their own bags are so much larger that no sum shows it, but there are more purchases, which are held against his weeks before.
+ * Resellers and firms have prices of their own, and pay at the till like anybody. Whoever enters one of them on a stranger's purchase, or chooses
+ * the table for wholesale, keeps the difference. Their own bags are so much larger that no sum shows it, but there are more purchases, which are
+ * held against his weeks before.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -11,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
 import { tellsAgain, weeksBefore, type Note, type ToldSums } from "../../core/weekWord.ts";
 import { costsMore, type DealtBy } from "./extraCash.ts";
+import { belowChosenTable } from "./offPrices.ts";
 import { ownPricesOf } from "./shared/lines.ts";
 
 const KNOWN = "gateway.OwnPrices";
@@ -54,7 +56,8 @@ export function oftener(weeks: readonly Week[], name: string): { now: number; us
 export class OwnPrices {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  private readonly hasAny: boolean;
+  /** Whether some customers have prices without anybody's choice. */
+  private readonly isForSome: boolean;
   private readonly week: Week = {};
   private readonly off = new Map<string, Cents[]>();
 
@@ -63,26 +66,30 @@ export class OwnPrices {
     this.context = context;
     this.nameOf = nameOf;
     const tables = context.records(TabelaPrecoSchema).list();
-    this.hasAny = tables.some(({ clientes, grupos }) => clientes?.length || grupos?.length);
+    this.isForSome = tables.some(({ clientes, grupos }) => clientes?.length || grupos?.length);
+  }
+
+  private ownOff(sale: PedidoJson): Cents {
+    if (!this.isForSome || !sale.pessoa?.id) return 0;
+    const priceOf = ownPricesOf(this.context, sale);
+    const lines = sale.produtos ?? [];
+    return addCents(lines.map((line) => lineTotal(priceOf(productIdOf(line))?.less, line.quantidade)));
   }
 
   add(sale: PedidoJson): void {
-    const payment = this.hasAny && sale.pagamentos?.find((one) => isEffective(one) && isCash(one));
+    const payment = sale.pagamentos?.find((one) => isEffective(one) && isCash(one));
     const name = payment && this.nameOf(payment.userId);
     if (!name) return;
-    const [week, { id = "" }] = [(this.week[name] ??= { sales: 0, own: {} }), sale.pessoa ?? {}];
+    const week = (this.week[name] ??= { sales: 0, own: {} });
     week.sales++;
-    if (!id) return;
-    const priceOf = ownPricesOf(this.context, sale);
-    const lines = sale.produtos ?? [];
-    const off = addCents(lines.map((line) => lineTotal(priceOf(productIdOf(line))?.less, line.quantidade)));
+    const off = belowChosenTable(this.context, sale) || this.ownOff(sale);
     if (!off) return;
+    const id = sale.pessoa?.id || sale.tabelaPreco || "";
     week.own[id] = (week.own[id] ?? 0) + 1;
     this.off.set(name, [...(this.off.get(name) ?? []), off]);
   }
 
   lines(note: Note): string[] {
-    if (!this.hasAny) return [];
     const { context, week } = this;
     const weeks = [...weeksBefore(context, note, KNOWN, week, MOST_WEEKS), week];
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
