@@ -50,10 +50,16 @@ function exitOf(
       const hasAll = [...sold].every(([product, quantity]) => (left.get(product) ?? 0) >= quantity);
       return !notaId && dataHoraMovimento <= createdAt && hasAll;
     });
-  const told = exits.filter(({ id = "" }) => context.store.get(TOLD, context.orgId, id));
-  const isNoSale = told.some((exit) =>
-    context.records(NotificationSchema).exists({ match: { actionUrl: pageOf(exit), read: true } }),
-  );
+  const { store, orgId } = context;
+  const told = exits.filter(({ id = "" }) => store.get(TOLD, orgId, id));
+  const isNoSale = told.some((exit) => {
+    const id = exit.id!;
+    if (store.get(TOLD, orgId, id)!.data.isNoSale) return true;
+    const isRead = context.records(NotificationSchema).exists({ match: { actionUrl: pageOf(exit), read: true } });
+    // All notices are searched for it only until then.
+    if (isRead) store.put(TOLD, orgId, { id, data: { isNoSale: true } });
+    return isRead;
+  });
   return isNoSale ? undefined : exits.find((exit) => !told.includes(exit));
 }
 
