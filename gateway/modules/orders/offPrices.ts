@@ -150,13 +150,11 @@ export function belowCounter(context: Context, order: PedidoJson): Cents {
 const USUAL_LISTS = ["", "avista", "aprazo"];
 
 /** What a table that somebody has chosen for the sale takes off, such as that for wholesale. */
-export const belowChosenTable = (context: Context, order: PedidoJson): Cents =>
-  belowList(
-    context,
-    order,
-    { ...order, tabelaPreco: "", pessoa: undefined },
-    (line) => !USUAL_LISTS.includes(line.tabelaPreco || order.tabelaPreco || ""),
-  );
+export function belowChosenTable(context: Context, order: PedidoJson): Cents {
+  const isMeant = (line: PedidoProdutoJson) => !USUAL_LISTS.includes(line.tabelaPreco || order.tabelaPreco || "");
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  return order.produtos?.some(isMeant) ? belowList(context, order, usual, isMeant) : 0;
+}
 
 /**
  * What is missing to the prices of a payment method, such as those on credit, and who has received it. The payment window applies

@@ -4,6 +4,7 @@
  * held against his weeks before.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { addCents, lineTotal, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
@@ -56,8 +57,8 @@ export function oftener(weeks: readonly Week[], name: string): { now: number; us
 export class OwnPrices {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  /** Whether some customers have prices without anybody's choice. */
-  private readonly isForSome: boolean;
+  /** The customers and groups that have prices without anybody's choice. */
+  private readonly favoured: ReadonlySet<string | undefined>;
   private readonly week: Week = {};
   private readonly off = new Map<string, Cents[]>();
 
@@ -66,11 +67,18 @@ export class OwnPrices {
     this.context = context;
     this.nameOf = nameOf;
     const tables = context.records(TabelaPrecoSchema).list();
-    this.isForSome = tables.some(({ clientes, grupos }) => clientes?.length || grupos?.length);
+    this.favoured = new Set(
+      tables.flatMap(({ clientes = [], grupos = [] }) => [
+        ...clientes.map(({ clienteId }) => clienteId || undefined),
+        ...grupos.map(({ grupoId }) => grupoId || undefined),
+      ]),
+    );
   }
 
   private ownOff(sale: PedidoJson): Cents {
-    if (!this.isForSome || !sale.pessoa?.id) return 0;
+    const { id } = sale.pessoa ?? {};
+    const groupOf = () => this.context.records(PersonSchema).find(id!)?.grupoId || "";
+    if (!id || !this.favoured.size || !(this.favoured.has(id) || this.favoured.has(groupOf()))) return 0;
     const priceOf = ownPricesOf(this.context, sale);
     const lines = sale.produtos ?? [];
     return addCents(lines.map((line) => lineTotal(priceOf(productIdOf(line))?.less, line.quantidade)));
