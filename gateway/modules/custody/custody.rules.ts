@@ -23,6 +23,7 @@ import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
+import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
@@ -40,10 +41,11 @@ import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { listPrice } from "../orders/shared/lines.ts";
 import { partsOf } from "../orders/shared/separate.ts";
+import { partsBack } from "../orders/shared/stock.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
+import { moveStock, movementOf, reverseStock, type StockLine } from "../stock/shared/moveStock.ts";
 import { cleanSerial, setSerialStatus } from "../stock/shared/serials.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 
@@ -183,8 +185,8 @@ function settleLeft(context: Context, line: PedidoProdutoJson): void {
   const taken = lendersOf(context, first.contratoId ?? "")
     .map((origemId) => movementOf(context, { origem: "VENDA", origemId }, itemId))
     .find((movement) => movement);
-  // Some equipment never was in stock.
-  if (!taken && !line.stockDecreaseApplied) return;
+  // Some equipment never was in stock, and of kits their parts are.
+  if (isOfParts(context, line) || (!taken && !line.stockDecreaseApplied)) return;
   const hasLeft = (custody: CustodiaJson) =>
     custody.status === "CUSTODIA_STATUS_DEVOLVIDA"
       ? Boolean(movementOf(context, documentOf(custody), custody.id!))
@@ -272,11 +274,12 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   };
 }
 
-/** Lets a line give back a unit that the customer had returned before: that return never counts beside it. */
+/** Lets a line give back a unit or kit that the customer had returned before: that return never counts beside it. */
 function takeReturnsBack(context: Context, line: PedidoProdutoJson): void {
   const match = { itemId: lineOf(line), status: "CUSTODIA_STATUS_DEVOLVIDA" } as const;
+  const isParts = isOfParts(context, line);
   for (const custody of custodies(context).list({ match }))
-    if (custody.serialId && !isMistake(custody) && movementOf(context, documentOf(custody), custody.id!))
+    if ((custody.serialId || isParts) && !isMistake(custody) && movementOf(context, documentOf(custody), custody.id!))
       reverseStock(context, documentOf(custody));
 }
 
@@ -531,20 +534,34 @@ function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = ""
   return line || left ? left?.produtoId || line?.variationProductId || produtoId : undefined;
 }
 
+const isOfParts = (context: Context, line: PedidoProdutoJson): boolean =>
+  isKit(context.records(ProdutoSchema).find(productIdOf(line)) ?? {});
+
+/** What comes back of a kit: the parts that have left stock for it. The first one stands for the custody itself. */
+function partsOfKit(context: Context, { id, itemId, contratoId = "", quantidade = 1 }: CustodiaJson): StockLine[] {
+  const lender = lendersOf(context, contratoId)
+    .flatMap((lenderId) => orders(context).find(lenderId) ?? [])
+    .find(({ produtos }) => produtos?.some((line) => line.id === itemId && line.stockDecreaseApplied));
+  const line = lender?.produtos?.find((one) => one.id === itemId);
+  if (!line || !isOfParts(context, line)) return [];
+  return partsBack(context, lender!, line, quantidade).map((part, index) => ({
+    ...part,
+    lineId: index ? `${id}/${part.lineId}` : id!,
+  }));
+}
+
 /** Returns a piece to stock, once, if it left stock with the contract. */
 function bringBack(context: Context, custody: CustodiaJson): void {
   const { quantidade = 1, serialId, serialNumber = "" } = custody;
   const produtoId = leftAs(context, custody);
-  if (produtoId) {
+  const parts = partsOfKit(context, custody);
+  const serial = serialId ? { ids: [serialId], serialNumbers: [serialNumber] } : undefined;
+  if (parts.length) moveStock(context, documentOf(custody), parts);
+  else if (produtoId)
     moveStock(context, documentOf(custody), [
-      {
-        lineId: custody.id!,
-        produtoId,
-        quantidade,
-        ...(serialId && { serial: { ids: [serialId], serialNumbers: [serialNumber] } }),
-      },
+      { lineId: custody.id!, produtoId, quantidade, ...(serial && { serial }) },
     ]);
-  } else if (serialId) setSerialStatus(context, [serialId], "SERIAL_STATUS_AVAILABLE");
+  else if (serialId) setSerialStatus(context, [serialId], "SERIAL_STATUS_AVAILABLE");
 }
 
 /** Gives some of the pieces that share a record one of their own, since the customer keeps the others. */
@@ -716,7 +733,7 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
     if (motivo.trim().length < 3) throw invalid("Informe o motivo.", "motivo");
     if (custody.contasReceberId)
       takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
-    if (isBack) reverseStock(context, documentOf(custody), [id]);
+    if (isBack) reverseStock(context, documentOf(custody));
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
     // Drop former notes, which stay in the history, so that the next step gets a note of its own.
     const {

@@ -810,3 +810,42 @@ it.each([
     expect(now()).toEqual([0, 0]);
   },
 );
+
+it("of a rented kit its parts come back, as they have left", async () => {
+  const products = ana.records(ProdutoSchema);
+  const [table, chair] = ["Mesa", "Cadeira avulsa"].map(
+    (nome) => products.create({ nome, un: "UN", valorUnitario: 20, situacao: "ATIVO" }).id!,
+  );
+  const composicao = [
+    { id: "a", itemId: table, quantidade: 1 },
+    { id: "b", itemId: chair, quantidade: 4 },
+  ];
+  const kit = {
+    nome: "Jogo de mesa",
+    un: "UN",
+    valorUnitario: 40,
+    situacao: "ATIVO",
+    composto: true,
+    composicao,
+  } as const;
+  const { id: produtoId = "" } = products.create(kit);
+  const produtos = [{ produtoId, quantidade: 2, locacao: true }];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "cafe" }, produtos },
+  });
+  const stock = () => [table, chair, produtoId].map((id) => Number(products.get(id!).quantidadeEstoqueTotal ?? 0));
+  const seen = [stock()];
+  const [one] = ana.records(CustodiaSchema).list({ match: { produtoId } });
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  seen.push(stock());
+  await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
+  seen.push(stock());
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Choveu" });
+  expect([...seen, stock()]).toEqual([
+    [-2, -8, 0],
+    [-1, -4, 0],
+    [-2, -8, 0],
+    [0, 0, 0],
+  ]);
+});
