@@ -108,6 +108,19 @@ it("brings no cashback back that was earned with a cancelled sale, or with goods
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("gives back once what a cancelled purchase had used, also when the sale that had earned it is paid anew", async () => {
+  const before = balance();
+  const first = await sell([{ id: "early", formaPagamentoId: "cash", valorPago: 99.99 }]);
+  const second = await sell([{ id: "used", formaPagamentoId: "wallet", valorPago: balance() }], 1);
+  await send("POST", `/pedidos/${second.id}/cancel`, { reason: "Desistiu" });
+  await send("POST", `/pedidos/${first.id}/payments/early/cancel`, { reason: "Engano" });
+  const payments = [{ id: "again", formaPagamentoId: "cash", valorPago: 99.99 }];
+  await send("POST", `/pedidos/${first.id}/payments`, { payments });
+  expect(balance()).toBeCloseTo(before + 7.5, 5);
+  await send("POST", `/pedidos/${first.id}/cancel`, { reason: "Fim" });
+  expect(balance()).toBeCloseTo(before, 5);
+});
+
 it("cashback that was spent before its goods came back is made up for by what the customer earns next", async () => {
   ana.records(PersonSchema).create({ name: "Nina" }, "nina");
   const buy = async (formaPagamentoId: string, quantidade: number, valorPago: number) => {

@@ -135,8 +135,8 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
   const account = findAccount(context, personId);
   const former = lostCredit(context, personId, originId);
   if (!account || !former) return false;
+  // What came back from a purchase since is in a credit of its own.
   const used = (account.usages ?? [])
-    .filter(({ returned }) => !returned)
     .flatMap(({ taken = [] }) => taken)
     .reduce((cents, { creditId, value }) => cents + (creditId === former.id ? toCents(value) : 0), 0);
   const left = Math.max(0, amount - used);
@@ -146,7 +146,7 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
     value: fromCents(amount),
     balance: fromCents(left),
     status: left ? "ATIVO" : "UTILIZADO",
-    overdrawn: 0,
+    overdrawn: fromCents(Math.max(0, used - amount)),
     takenBack: 0,
   };
   keep(context, { ...account, credits: account.credits!.map((one) => (one.id === former.id ? restored : one)) });
@@ -335,12 +335,14 @@ export function returnCashback(context: Context, holder: Holder, originId: strin
   const use = account?.usages?.find((usage) => usage.originId === originId && !usage.returned);
   if (!account || !use) return;
   const taken = new Map(use.taken?.map(({ creditId, value }) => [creditId, toCents(value)]));
+  const back = new Map(taken);
   let amount = toCents(use.value);
   const credits = account.credits?.map((credit): CreditJson => {
     const part = taken.get(credit.id) ?? 0;
     const lost = credit.status === "CANCELADO" ? part : Math.min(part, toCents(credit.overdrawn));
     amount -= lost;
     if (!lost) return credit;
+    back.set(credit.id, part - lost);
     const overdrawn = fromCents(Math.max(0, toCents(credit.overdrawn) - lost));
     if (credit.status === "CANCELADO") return { ...credit, overdrawn };
     return {
@@ -349,7 +351,8 @@ export function returnCashback(context: Context, holder: Holder, originId: strin
       takenBack: fromCents(toCents(credit.takenBack) + lost),
     };
   });
-  const usages = account.usages!.map((usage) => (usage === use ? { ...use, returned: true } : usage));
+  const kept = [...back].map(([creditId, cents]) => ({ creditId, value: fromCents(cents) }));
+  const usages = account.usages!.map((usage) => (usage === use ? { ...use, returned: true, taken: kept } : usage));
   keep(context, { ...account, credits, usages });
   if (amount > 0)
     creditCashback(context, holder, {
