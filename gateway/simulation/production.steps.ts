@@ -26,7 +26,8 @@ async function report(town: Town, work: Work, good: number, spoilt: number): Pro
     "Ana",
     "POST",
     `${pathOf(work)}/entries`,
-    { goodQuantity: good, lostQuantity: spoilt },
+    // What she has taken for the shop was none of the material.
+    { goodQuantity: good, lostQuantity: spoilt, materialSent: false, sameGoods: false },
   );
   work.batch = productionOrder.batchCode;
   work.good += good;

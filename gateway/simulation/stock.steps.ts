@@ -40,7 +40,7 @@ export const useGoods = step<{ product: ProductId; quantity: number; isMistake: 
         .stockMovement;
     const { id: movementId } = await move("", { stockMovement: { type: 1, motivo: "Uso próprio" } });
     await move("/add-produto", { movementId, item: { id: "1", produtoId: product, quantidade: quantity } });
-    await move("/finaliza", { movementId });
+    await move("/finaliza", { movementId, sameGoods: false });
     if (isMistake) await move("/cancela", { movementId, motivo: "Engano" });
     else town.paper.carry("shop", "used", product, quantity);
   },
