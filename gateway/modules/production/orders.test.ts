@@ -9,7 +9,7 @@ import "../stock/adjustments.rules.ts";
 import "../stock/batches.rules.ts";
 import "../stock/locations.rules.ts";
 import "../stock/movements.rules.ts";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
@@ -787,6 +787,15 @@ it("who writes an exit for material that a production has just used is asked abo
     expect.stringContaining("JA_MOVIDO: Estas mercadorias já saíram do estoque pela ordem de produção"),
     95,
   ]);
+  // Who takes some every few days isn't asked when it is as much by chance.
+  const start = Date.now();
+  for (const [day, quantity] of [1, 2, 1].entries()) {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + (day + 2) * 86_400_000 });
+    expect(await take(quantity)).toBe("done");
+  }
+  await ask("POST", "/production/quick", { productId: jam.id, quantity: 10, materialSent: false });
+  expect(await take(3)).toBe("done");
+  vi.useRealTimers();
 });
 
 it("material that somebody has taken to the kitchen by an exit is not used up a second time unseen", async () => {

@@ -15,10 +15,11 @@ import {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
-import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
+import { isStanding, type StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { demandOwnWork, demandSeen, writersOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -367,6 +368,9 @@ const lineOf = ({ id = "", produtoId = "", variationProductId, quantidade = 0 }:
   ...{ lineId: id, produtoId, variationProductId, quantidade },
 });
 
+/** For so many days it is known that some of a material is taken out by hand. */
+const DAYS_TAKEN = 14;
+
 /** Refuses what a note, a production, the sale to the same person, or a colleague today has moved already. */
 function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?: boolean): void {
   if (isSame === false) return;
@@ -392,8 +396,24 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const isReturnOfColleague = (id: string) => context.records(DevolucaoSchema).find(id)?.userId !== userId;
   const movedLast = (origem: readonly StockSource[], isMeant?: (id: string) => boolean, days?: number) =>
     movedFirst(context, document, lines, origem, "MANUAL", isMeant, days);
-  /** As much of a material may leave for other things each day. */
-  const isTakenOften = () => movedBy(context, document, lines, ["MANUAL"]) !== undefined;
+  /** Some of a material may leave for other things every few days, now and then as much as a production has used. */
+  const isTakenOften = () =>
+    movedBy(context, document, lines, ["MANUAL"]) ||
+    lines.every((line) => {
+      const value = startOf(addDays(today(), -DAYS_TAKEN));
+      const taken = context.records(MovimentoEstoqueSchema).list({
+        match: { produtoId: productIdOf(line), origem: "MANUAL", tipo: "SAIDA" },
+        conditions: [{ fieldName: "createdAt", operator: "GTE", value }],
+        limit: 0,
+      });
+      const days = new Set(taken.filter(isStanding).map(({ createdAt = "" }) => dayOf(createdAt)));
+      days.delete(today());
+      return days.size > 1;
+    });
+  const usedUp = () => {
+    const last = movedLast(["PRODUCAO"], undefined, DAYS_BY_HAND);
+    return last && !isTakenOften() ? last : undefined;
+  };
   const byColleague = () => {
     const last = movedLast(["MANUAL"], byAnother());
     return last && !movedBy(context, document, lines, ["MANUAL"], isUsual) ? last : undefined;
@@ -401,7 +421,7 @@ function demandOtherGoods(context: Context, movement: StockMovementJson, isSame?
   const found =
     movedLast(isExit ? ["NFE"] : ["NFE_ENTRADA", "COMPRA", "PRODUCAO"]) ??
     (isExit && pessoa?.id ? movedLast(["VENDA"], isToBuyer) : undefined) ??
-    (isExit && !pessoa?.id && !isTakenOften() ? movedLast(["PRODUCAO"], undefined, DAYS_BY_HAND) : undefined) ??
+    (isExit && !pessoa?.id ? usedUp() : undefined) ??
     (isExit ? undefined : movedLast(["DEVOLUCAO"], isReturnOfColleague, DAYS_BY_HAND)) ??
     byColleague();
   if (!found) return;
