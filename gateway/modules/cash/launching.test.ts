@@ -1420,6 +1420,7 @@ it("a wage is paid less an advance and a fine that the driver has to bear", asyn
   await expect(shop.call(ana, "POST", "/contas/add-pagamento", { id, tipo: "pag", pagamento })).rejects.toThrow(
     /deve à empresa .*31,40 .* pagar agora .*1\.968,60/,
   );
+  bookPayment(ana, id, { id: newId(), situacao: "EFETIVADO", valor: 2000, tipoPagamento: "DINHEIRO" });
 });
 
 it("an advance that was a bill of its own comes off several small commissions", async () => {

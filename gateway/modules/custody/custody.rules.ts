@@ -175,9 +175,9 @@ const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
 
 /**
  * Makes the stock right where the line itself has not taken just the pieces that have left: more are lent from a later month on, or it gives back
- * some that are lost or were returned already.
+ * some that are lost or were returned already. `isSold`: by now it takes what it sells, and nothing for them.
  */
-function settleLeft(context: Context, line: PedidoProdutoJson): void {
+function settleLeft(context: Context, line: PedidoProdutoJson, isSold: boolean): void {
   const itemId = lineOf(line);
   const own = custodies(context).list({ match: { itemId } });
   const [first] = own;
@@ -191,7 +191,8 @@ function settleLeft(context: Context, line: PedidoProdutoJson): void {
     custody.status === "CUSTODIA_STATUS_DEVOLVIDA"
       ? Boolean(movementOf(context, documentOf(custody), custody.id!))
       : custody.status !== "CUSTODIA_STATUS_SUBSTITUIDA";
-  const more = round(piecesIn(own.filter(hasLeft)) - Math.abs(Number(taken?.quantidade ?? 0)), 4);
+  const lent = isSold ? 0 : Math.abs(Number(taken?.quantidade ?? 0));
+  const more = round(piecesIn(own.filter(hasLeft)) - lent, 4);
   const document = { ...documentOf(first), origemId: itemId };
   if (more) moveStock(context, document, [{ lineId: itemId, produtoId: productIdOf(line), quantidade: -more }]);
   else reverseStock(context, document);
@@ -437,7 +438,8 @@ joinSales("custody", {
       // What a later month gives back stays back, although the months before it still name it. A sale may come out of the bin.
       const isSame = order.tipo === CONTRACT && isDeepStrictEqual(lentBy(order), lentBy(before));
       if (lentBy(order).length && !isSame) fromContract(context, order);
-      for (const line of changed) settleLeft(context, line);
+      const sold = new Set(lines.filter((line) => !isLent(line)).map(lineOf));
+      for (const line of changed) settleLeft(context, line, sold.has(lineOf(line)));
     };
   },
 });
