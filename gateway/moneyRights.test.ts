@@ -1760,6 +1760,18 @@ it("whoever looks after the users hears when somebody else takes the customers a
   ).toMatchObject([{ text: expect.stringMatching("para eu@fora.example") }]);
 });
 
+it("whoever asks how often each address of customers occurs has their register, and is told of by mail", async () => {
+  const contacts = Array.from({ length: 200 }, (_, number) => ({ id: `${number}`, email: `c${number}@x.example` }));
+  boss.records(PersonSchema).create({ name: "Família", contacts });
+  const told = () => mailsTo(shop.store, "loja.admin@x.example").filter(({ subject }) => /^gil baixou/.test(subject));
+  const gil = makeCashier("gil");
+  const count = (fieldName: string) => post(gil, "/filters/facets", { module: "person", facetFields: [fieldName] });
+  await count("name");
+  expect(told()).toEqual([]);
+  await count("contacts.email");
+  expect(told()).toHaveLength(1);
+});
+
 it("a receipt says who has received the money, and on which day, unless somebody may correct it", async () => {
   const iara = makeCashier("iara");
   const recibo = { tipo: "r", pessoaNome: "Amiga", valor: 5000, referente: "Quitação", recebidoPor: "Dona Rosa" };

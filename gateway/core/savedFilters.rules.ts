@@ -7,6 +7,7 @@ import {
   type FilterFieldJson,
 } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { isEmail } from "../../src/core/format/text.ts";
 import { catalogs, registerOf, systemFilters, type Catalog, understood } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
@@ -15,6 +16,7 @@ import { guardRecords } from "./guards.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { rule, rules } from "./rules.ts";
 import { actionOf, findRegister, registers, type Register } from "./schema.ts";
+import { tellTakenAlong } from "./takenAlong.ts";
 
 const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
 
@@ -134,6 +136,9 @@ function countsOf(module: string, context: Context, ownConditions: FilterConditi
 
 const MOST_VALUES = 200;
 
+/** Addresses, telephones and numbers of people: no screen groups by them, so whoever asks takes a register along. */
+const isPersonal = (value: string): boolean => isEmail(value) || /^\d{10,14}$/.test(value.replace(/[\s()+./-]/g, ""));
+
 rule(FilterService.method.facets, (request, context) => {
   const { module = "", filter = {}, facetFields = [], presets = [], ownConditions = [] } = request;
   // Each count runs its filter anew; together they may ask as much as one filter.
@@ -145,18 +150,26 @@ rule(FilterService.method.facets, (request, context) => {
   const { count, countValues } = countsOf(module, context, ownConditions);
   const catalog = catalogs.get(module);
   const known = [...(catalog?.fields ?? []), ...(catalog?.ownFields?.(context) ?? [])];
+  const fields = facetFields.map((fieldName) => {
+    const field = known.find((candidate) => candidate.fieldName === fieldName) ?? { fieldName };
+    const labelOf = (text: string) => field.values?.find(({ value }) => value === text)?.label;
+    const values = [...countValues(field, filter)].slice(0, MOST_VALUES);
+    return {
+      fieldName,
+      values: values.map(([value, number]) => ({ value, count: String(number), label: labelOf(value) })),
+    };
+  });
+  const personal = fields.flatMap(({ values }) => values.flatMap(({ value }) => (isPersonal(value) ? [value] : [])));
+  if (personal.length)
+    tellTakenAlong(
+      context,
+      "people",
+      personal.map((id) => ({ id })),
+    );
   return {
     total: String(count({})),
     filteredTotal: String(count(filter)),
-    fields: facetFields.map((fieldName) => {
-      const field = known.find((candidate) => candidate.fieldName === fieldName) ?? { fieldName };
-      const labelOf = (text: string) => field.values?.find(({ value }) => value === text)?.label;
-      const values = [...countValues(field, filter)].slice(0, MOST_VALUES);
-      return {
-        fieldName,
-        values: values.map(([value, number]) => ({ value, count: String(number), label: labelOf(value) })),
-      };
-    }),
+    fields,
     presets: presets.map((preset) => ({ id: preset.id, count: String(count(preset.filter ?? {})) })),
   };
 });
