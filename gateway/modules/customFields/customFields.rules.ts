@@ -13,6 +13,7 @@ import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { renameInSegments } from "../marketing/shared/criteria.ts";
 
 const entities = [
   { type: "person", label: "Pessoas" },
@@ -132,6 +133,7 @@ rule(CustomFieldService.method.updateCustomField, async ({ id, customField = {},
     });
     const renamed = hasOptions(stored) ? renamedIn(stored, answer.customField!) : [];
     if (!renamed.length) return { answer, rest: undefined };
+    renameInSegments(context, entityType, `customFields.${key}`, new Map(renamed));
     const conditions = [{ fieldName: `customFields.${key}`, operator: "NOT_NULL" as const }];
     const found = context.records(bearers[entityType]!).iterate({ conditions }) as Iterable<{ id?: string }>;
     const ids = Array.from(found, (record) => record.id!);

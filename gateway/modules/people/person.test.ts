@@ -4,6 +4,7 @@ import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   ContactJson,
@@ -11,6 +12,8 @@ import type {
   ImportResponseJson,
   PersonJson,
 } from "#schema/person/person_pb.js";
+import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
+import { ReadjustmentPlanSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import type { TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
@@ -270,6 +273,25 @@ it("a tag keeps its people under another name", async () => {
   await call("PUT", tags, { id: tag.id, tag: { name: "Ouro" }, updateMask: { paths: ["name"] } });
   const conditions = (value: string) => ({ filter: { conditions: [{ fieldName: "tags[*].value", value }] } });
   expect([await names(conditions("Ouro")), await names(conditions("VIP"))]).toEqual([["Ana"], []]);
+});
+
+it("a renamed tag goes on choosing what is raised, what a product costs to make, and who gets a campaign", async () => {
+  const context = loja.as("loja.admin");
+  const make = async (name: string, type: string) =>
+    (await call<{ tag: TagJson }>("POST", "/tags", { tag: { name, type } })).tag;
+  const [order, product] = [await make("ALUGUEL", "PEDIDO"), await make("MASSA", "PRODUTO")];
+  const plans = context.records(ReadjustmentPlanSchema);
+  const plan = plans.create({ name: "Anual", criterios: { tags: [{ id: order.id, name: "ALUGUEL" }] } });
+  const costs = context.records(ProductionCostSchema);
+  const cost = costs.create({ name: "Forno", tagNames: ["MASSA"] });
+  const segments = context.records(SegmentSchema);
+  const criteria = [{ module: "pedido", field: "tags[*].value", value: "VENDA,ALUGUEL" }];
+  const segment = segments.create({ name: "Locatários", criteria });
+  for (const { id, name = "" } of [order, product])
+    await call("PUT", "/tags", { id, tag: { name: `${name} 2027` }, updateMask: { paths: ["name"] } });
+  expect(plans.get(plan.id!).criterios!.tags![0]!.name).toBe("ALUGUEL 2027");
+  expect(costs.get(cost.id!).tagNames).toEqual(["MASSA 2027"]);
+  expect(segments.get(segment.id!).criteria![0]!.value).toBe("VENDA,ALUGUEL 2027");
 });
 
 it("carries a group's new name to its people, and keeps a group that has some", async () => {

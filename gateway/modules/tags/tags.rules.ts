@@ -1,18 +1,21 @@
-/** A renamed tag is also renamed in the records that have it, since they store its text. */
+/** A renamed tag is also renamed in the records that have it, and in what chooses records by it, since they store its text. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
-import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ReadjustmentPlanSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { TagSchema, TagService } from "#schema/tag/tag_pb.js";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
+import { bearsName } from "../../core/names.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { renameInSegments } from "../marketing/shared/criteria.ts";
 
 type Tag = string | { value?: string; color?: string };
 const textOf = (tag: Tag): string => (typeof tag === "string" ? tag : (tag.value ?? ""));
@@ -51,25 +54,17 @@ const rename = inPieces(
     },
 );
 
-/** Renames the tag in the conditions of segments. */
-function renameInSegments(context: Context, before: string, name: string): void {
-  const segments = context.records(SegmentSchema);
-  for (const segment of segments.list()) {
-    const criteria = segment.criteria?.map((criterion) =>
-      (criterion.module || "person") === "person" && criterion.field === "tags[*].value"
-        ? {
-            ...criterion,
-            value: criterion.value
-              ?.split(",")
-              .map((value) => (fold(value.trim()) === fold(before) ? name : value))
-              .join(","),
-          }
-        : criterion,
-    );
-    if (JSON.stringify(criteria) !== JSON.stringify(segment.criteria))
-      segments.update(segment.id!, { ...segment, criteria }, { version: false });
+/** Production costs are for the products that have one of these tags. */
+function renameInCosts(context: Context, before: string, name: string): void {
+  const costs = context.records(ProductionCostSchema);
+  for (const cost of costs.list({ match: { tagNames: before } })) {
+    const tagNames = cost.tagNames!.map((tag) => (fold(tag) === fold(before) ? name : tag));
+    costs.update(cost.id!, { ...cost, tagNames: [...new Set(tagNames)] }, { version: false });
   }
 }
+
+/** Orders keep the text alone, by which plans find the contracts that they raise. */
+bearsName({ of: TagSchema, by: ReadjustmentPlanSchema, at: "criterios.tags[*].id", name: "name" });
 
 rule(TagService.method.update, async (request, context, generic) => {
   const { name: before = "", type: kind = "" } = context.records(TagSchema).get(request.id || request.tag?.id || "");
@@ -77,7 +72,9 @@ rule(TagService.method.update, async (request, context, generic) => {
     const answer = generic(request);
     const name = answer.tag?.name ?? "";
     if (!name || name === before) return { answer, rest: [] };
-    if (kind === "PERSON") renameInSegments(context, before, name);
+    const criteria = { PERSON: "person", PEDIDO: "pedido" }[kind];
+    if (criteria) renameInSegments(context, criteria, "tags[*].value", new Map([[before, name]]));
+    if (kind === "PRODUTO") renameInCosts(context, before, name);
     const rest = (bearers[kind] ?? []).map((record, place) => {
       const at = record.fields.find(({ jsonName }) => jsonName === "tags")!.message ? "tags[*].value" : "tags";
       const found = context.records(record).iterate({ conditions: [{ fieldName: at, value: before }] });
