@@ -11,7 +11,7 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
-import { debtOn, principalLeft } from "../titles/shared/debt.ts";
+import { debtOn, isBooked, principalLeft } from "../titles/shared/debt.ts";
 import { afterReopening } from "../titles/shared/reopened.ts";
 import { replacedBy } from "../titles/shared/successors.ts";
 import {
@@ -25,6 +25,7 @@ import {
 } from "../titles/shared/titles.ts";
 import {
   COMMISSION,
+  REDUCTION,
   commissionsOf,
   earnsIn,
   givenWith,
@@ -63,6 +64,12 @@ function termsOf(context: Context, kind: Commission["kind"]) {
 
 const isOpen = ({ situacao, faturaId }: ContasJson) => situacao === "PENDENTE" && !faturaId;
 
+/** Settled with what he had been paid too much before, without any money: what he earns again is due with it. */
+const isSetOff = ({ pagamentos = [] }: ContasJson): boolean => {
+  const booked = pagamentos.filter(isBooked);
+  return booked.length > 0 && booked.every(({ id }) => id?.startsWith(REDUCTION));
+};
+
 const change = (context: Context, title: ContasJson, changes: ContasJson): ContasJson =>
   keepTitle(context, { ...title, ...changes }, title);
 
@@ -84,7 +91,7 @@ function makePayable(
     key: standing.length || waived ? `${key}:${newId()}` : key,
     descricao: `Comissão de ${kind}: ${documentLabel(order)}`,
     valor: fromCents(more),
-    vencimento: startOf(termsOf(context, kind).dueFrom(since)),
+    vencimento: standing.find(isSetOff)?.vencimento ?? startOf(termsOf(context, kind).dueFrom(since)),
     ...accountNamed(context, comissaoPlanoContaId, comissaoPlanoContaNome),
     pessoaId: personId,
     pessoaNome: person.name,

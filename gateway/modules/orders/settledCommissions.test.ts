@@ -510,6 +510,22 @@ it("goods that are exchanged at the counter stay sold by whoever had sold them, 
   expect(owed()).toEqual([6.3, 0]);
 });
 
+it("a return that is cancelled a month later leaves the day on which the seller gets his money", async () => {
+  const first = await sell("bruna", 50);
+  payOut("bruna");
+  await (
+    await takeBack(first)
+  )();
+  await takeBack(first);
+  const sale = await sell("bruna", 300, 40);
+  const days = () => open("bruna").map(({ vencimento }) => vencimento);
+  const before = days();
+  const undo = await takeBack(sale);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31 * 86_400_000 });
+  await undo();
+  expect(days()).toEqual(before);
+});
+
 it("gives everybody what he has earned, whatever happens in whatever order", async () => {
   const people = Object.keys(rates);
   const at = <T>(list: readonly T[], place: number): T => {

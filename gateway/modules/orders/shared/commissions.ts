@@ -91,8 +91,11 @@ export function payablesOf(context: Context, orderId: string): Payables[] {
 export const isCorrected = ({ aDescontar, descontou, origemChave = "" }: ContasJson): boolean =>
   Boolean(aDescontar || descontou) || origemChave.split(":").length > 4;
 
+/** How the id of each such payment begins. */
+export const REDUCTION = "comissao-";
+
 /** Names what was taken off a payable because another one was paid too much. */
-export const reductionPrefix = (titleId: string): string => `comissao-${titleId}:`;
+export const reductionPrefix = (titleId: string): string => `${REDUCTION}${titleId}:`;
 
 /** What was taken off other payables because more was paid with this one than its seller has earned. */
 export function reductionsFor(
