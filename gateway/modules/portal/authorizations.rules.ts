@@ -16,7 +16,7 @@ import { greeting, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
-import { events } from "../agenda/shared/events.ts";
+import { events, isCancelled } from "../agenda/shared/events.ts";
 import type { Agreement } from "../membershipcards/shared/plans.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
@@ -100,14 +100,30 @@ function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partners
   });
 }
 
+/** Whether the company expects the customer all the same: it has confirmed his time, or that has begun, and he pays at the desk. */
+function isExpected(context: Context, { agendaEventId = "" }: PedidoJson, now: string): boolean {
+  const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
+  return (
+    Boolean(event) && !isCancelled(event!) && (event!.status !== "EVENT_STATUS_PENDING" || event!.startTime! <= now)
+  );
+}
+
+/** The order no longer waits for a payment by the link, which stays good. */
+const withoutDeadline = (order: PedidoJson): PedidoJson => ({
+  ...order,
+  transactionsOnline: { ...order.transactionsOnline, paymentLinkExpirationDate: undefined },
+});
+
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
     const order = orders(context).find(id);
     // If a part was paid, the staff has to settle it.
     const isOver = !order || !isUnpaid(order) || paidCents(order) > 0;
-    if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
+    const isKept = !isOver && isExpected(context, order, now.toISOString());
+    if (!isOver && !isKept && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
     try {
-      if (!isOver)
+      if (isKept) changeOrder(context, id, withoutDeadline, { right: null });
+      else if (!isOver)
         context.transaction(() => {
           cancelOrder(context, id, "O pagamento não foi feito no prazo", null);
           tellEnded(context, order);

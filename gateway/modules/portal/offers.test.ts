@@ -424,6 +424,18 @@ describe("an authorization", () => {
     system.records(PersonSchema).update(ids.clinic, owner);
   });
 
+  it("stays owed once the staff have confirmed its time, or it has begun", async () => {
+    const made = [];
+    for (const clock of ["09:00", "09:30"]) made.push((await ask(customers.bia, clock)).authorization.id!);
+    const [confirmed, begun] = made.map((id) => orders(system).get(id).agendaEventId);
+    await call(world.as("loja.admin"), "POST", `/agenda/events/${confirmed}/confirm`);
+    const event = system.records(EventSchema).get(begun!);
+    system.records(EventSchema).update(begun!, { ...event, startTime: new Date(Date.now() + 60_000).toISOString() });
+    endHolds(system, new Date(Date.now() + 31 * 60_000));
+    expect(made.map((id) => orders(system).get(id).situacao)).toEqual(["PENDENTE", "PENDENTE"]);
+    for (const id of made) cancelOrder(system, id, "Teste", null);
+  });
+
   it("that costs nothing holds ten times at most", async () => {
     const free = (clock: string) =>
       outcome(call(customers.bia, "POST", "/portal/authorizations", { ...wish(clock), serviceIds: ["return"] }));
