@@ -52,8 +52,25 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
 const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
 /**
- * The new prices on top of the cost. Products without a margin change in proportion to it, so that they do not fall to it. Credit and wholesale
- * follow the cash price by their own percentage, else they stay as far from it as they are: without one, no profit is added a second time.
+ * The cash price on top of the cost. Without a margin it changes in proportion, so that it does not fall to the cost; so does one that was raised
+ * or lowered otherwise since its margin was set, if it would fall by the margin though the cost has risen, or the other way round.
+ */
+function cashPrice(
+  stored: ProdutoJson,
+  margemLucro: number,
+  isGiven: boolean,
+  { cost, taxes }: { cost: number; taxes: object },
+): number {
+  const { valorUnitario: today = 0 } = stored;
+  const before = custoComMargem(stored, 4) || cost;
+  const byMargin = calculaPrecos({ custo: cost, margemLucro, ...taxes }, today).avista;
+  const follows = margemLucro && (!today || (byMargin - today) * (cost - before) >= 0);
+  return isGiven || follows ? byMargin : scalePrice(today, cost / before);
+}
+
+/**
+ * The new prices on top of the cost. Credit and wholesale follow the cash price by their own percentage, else they stay as far from it as they
+ * are: without one, no profit is added a second time.
  */
 function pricesFor(
   stored: ProdutoJson,
@@ -63,10 +80,7 @@ function pricesFor(
 ): Prices {
   const { valorUnitario: today, precoVendaAprazo, precoVendaAtacado = 0 } = stored;
   const isProfitGiven = changes.margemLucro !== undefined || changes.margemSobreVenda !== undefined;
-  const avista =
-    margemLucro || isProfitGiven
-      ? calculaPrecos({ custo: cost, margemLucro, ...taxes }, today).avista
-      : scalePrice(today, cost / (custoComMargem(stored, 4) || cost));
+  const avista = cashPrice(stored, margemLucro, isProfitGiven, { cost, taxes });
   const percents = { acrescimo: margemLucroAprazo, lucro: margemLucro };
   return {
     avista,

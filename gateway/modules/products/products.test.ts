@@ -688,6 +688,14 @@ describe("changes of many", () => {
     expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
   });
 
+  it("lower no price because its cost has risen, where it was raised by hand since its margin was set", async () => {
+    const rope = await create({ nome: "Corda", precoCusto: 30, valorUnitario: 45, margemLucro: 50 });
+    await call("POST", "/altera_preco", { ids: [rope.id], tipo_preco_alterar: "avista", percentual: 20 });
+    const reprecificacao = { recalcularPrecos: true, reajusteCustoPercentual: 10 };
+    await change({ filtro: { ids: [rope.id] }, reprecificacao });
+    expect(get(rope.id)).toMatchObject({ precoCusto: 33, valorUnitario: 59.4 });
+  });
+
   it("reprice credit and wholesale as far from the cash price as they were, without a profit on the profit", async () => {
     const prices = { precoCusto: 10, valorUnitario: 20, margemLucro: 100 };
     const same = await create({ nome: "Caneca", ...prices });
