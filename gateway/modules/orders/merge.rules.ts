@@ -360,6 +360,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ),
       servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
       alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
+      producaoRetirada: sources.flatMap(({ producaoRetirada = [] }) => producaoRetirada),
       // A discount counts at most up to the total of its own document.
       descontoValor: fromCents(
         sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),

@@ -260,7 +260,9 @@ it("keeps a table for the guests of Sunday while others sit there on Saturday", 
   const told = () =>
     mesas<{ items: StatusItemJson[] }>("status", {}).then(({ items }) => items.find((one) => one.number === 9));
   expect(await told()).toMatchObject({ status: "CONSUMPTION_STATUS_RESERVED", reservedBy: "Bia" });
-  await mesas("reserve/cancel", { number: 9 });
+  // Two colleagues cancel what both of them see.
+  const { reservationId } = (await told())!;
+  for (let tries = 0; tries < 2; tries++) await mesas("reserve/cancel", { number: 9, reservationId });
   expect(await told()).toMatchObject({ reservedBy: "Rita", reservedFrom: sunday.reservedFrom });
   expect(await mesas("number", { number: 9 })).toMatchObject({ reservedBy: "" });
   await mesas("reserve/cancel", { number: 9 });
@@ -516,6 +518,18 @@ it("orders no dish again, and cancels none, that the sales of a cancelled merge 
   await post(`/${merged.id}/cancel`, { reason: "Engano" });
   // The kitchen heard of the second dish from the merged sale.
   expect([await send(merged.id!), await send(ids[0]!), await send(ids[1]!)]).toEqual([[], [], []]);
+});
+
+it("cooks a dish once whose table is joined with another while its ticket is being printed", async () => {
+  const [first, second] = [await openTable(5), await openTable(6)];
+  await post(`/${first.id}/produtos`, { productId: "joined", product: { produtoId: "pizza", quantidade: 1 } });
+  const send = (id = "") => shop.call<EnviarProducaoResponseJson>(ana, "POST", `/pedidos/${id}/producao`, {});
+  expect((await send(first.id)).jobs).toHaveLength(1);
+  await mesas("merge", { sources: [first, second].map(({ id: orderId }) => ({ orderId })), targetNumber: 6 });
+  const itens = [{ itemId: "joined", impresso: true }];
+  await shop.call(ana, "POST", `/pedidos/${first.id}/producao/confirma`, { itens });
+  expect([(await send(second.id)).jobs ?? [], (await send(first.id)).jobs ?? []]).toEqual([[], []]);
+  await post(`/${second.id}/cancel`, { reason: "Fim do teste" });
 });
 
 it("names a cancelled dish by the table on its ticket, though the guests have moved", async () => {

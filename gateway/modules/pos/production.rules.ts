@@ -21,7 +21,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder, successorOf } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { itemOfPart, usualParts } from "../orders/shared/lines.ts";
 import { partsOf } from "../orders/shared/separate.ts";
@@ -176,7 +176,8 @@ joinSales("kitchen", {
         const { producaoEnviada, producaoQuantidade, producaoMesa, entregue } = known.get(line.id) ?? {};
         return producaoEnviada ? { ...line, producaoEnviada, producaoQuantidade, producaoMesa, entregue } : line;
       });
-      orders(context).update(id, { ...part, produtos }, { version: false });
+      // The merged document tells the kitchen what was taken back before.
+      orders(context).update(id, { ...part, produtos, producaoRetirada: [] }, { version: false });
     }
   },
 });
@@ -247,8 +248,11 @@ function ticketsLeft(
   ];
 }
 
+/** A colleague may have joined the guests' bill with another one, which has their dishes since. */
+const billNow = (context: Context, id: string): string => successorOf(context, readOrder(context, id)).id!;
+
 rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemIds = [] }, context) => {
-  const order = readOrder(context, pedidoId, "altera");
+  const order = readOrder(context, billNow(context, pedidoId), "altera");
   if (documentType(order.tipo).isOffer)
     throw invalid(`${documentLabel(order)} ainda não foi aprovado: gere o pedido antes de enviar à cozinha.`);
   const printers = context.records(ImpressoraSchema).list({ match: { ativo: true } });
@@ -325,7 +329,7 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
   );
   context.transaction(() => {
     const printed = printedOf(context, itens);
-    changeOrder(context, pedidoId, (order) => {
+    changeOrder(context, billNow(context, pedidoId), (order) => {
       const { produtos = [], producaoRetirada = [] } = order;
       const wanted = new Map(
         order.situacao === "CANCELADO" ? [] : produtos.map(({ id, quantidade }) => [id, Number(quantidade)]),
@@ -360,7 +364,7 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
 
 rule(ProducaoService.method.marcarEntregue, ({ pedidoId = "", itemIds = [], entregue = false }, context) => {
   const isOther = (line: PedidoProdutoJson) => itemIds.includes(line.id!) && Boolean(line.entregue) !== entregue;
-  changeOrder(context, pedidoId, (order) =>
+  changeOrder(context, billNow(context, pedidoId), (order) =>
     order.produtos?.some(isOther)
       ? { ...order, produtos: order.produtos.map((line) => (isOther(line) ? { ...line, entregue } : line)) }
       : order,

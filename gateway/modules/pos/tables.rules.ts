@@ -62,7 +62,8 @@ const reservationsAt = (context: Context, number: number, sector: string): Reser
 const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
   reservationsAt(context, number, sector).find(isKept);
 
-const toldOf = ({ reservedBy, reservedFrom, reservedUntil, notes }: ReservationJson = {}): StatusItemJson => ({
+const toldOf = ({ id, reservedBy, reservedFrom, reservedUntil, notes }: ReservationJson = {}): StatusItemJson => ({
+  reservationId: id,
   reservedBy,
   reservedFrom,
   reservedUntil,
@@ -269,9 +270,11 @@ rule(MesasService.method.reserve, ({ number = 0, sector = "", ...wanted }, conte
   });
 });
 
-rule(MesasService.method.cancelReservation, ({ number = 0, sector = "" }, context) => {
+rule(MesasService.method.cancelReservation, ({ number = 0, sector = "", reservationId }, context) => {
   context.demand(`${PERMISSION}.altera`);
-  const [reservation] = reservationsAt(context, number, place(context, number, sector).sector);
+  const found = reservationsAt(context, number, place(context, number, sector).sector);
+  // If a colleague was quicker, the next guests keep theirs.
+  const reservation = found.find(({ id }) => !reservationId || id === reservationId);
   if (reservation) context.records(ReservationSchema).remove(reservation.id!);
   return { success: true, message: "Reserva cancelada." };
 });
@@ -364,6 +367,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         produtos,
         servicos,
         alteracoes: [...(order.alteracoes ?? []), ...joined.sources.flatMap(({ alteracoes = [] }) => alteracoes)],
+        producaoRetirada: [order, ...joined.sources].flatMap(({ producaoRetirada = [] }) => producaoRetirada),
         ...fee,
         ...discounts,
         descontoValor,

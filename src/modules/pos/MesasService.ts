@@ -22,8 +22,8 @@ export class MesasService extends ServiceTransport {
     return this.call(calls.reserve, request);
   }
 
-  cancelReservation(number: number, sector: string) {
-    return this.call(calls.cancelReservation, { number, sector });
+  cancelReservation(number: number, sector: string, reservationId: string) {
+    return this.call(calls.cancelReservation, { number, sector, reservationId });
   }
 
   merge(request: MergeRequestJson) {

@@ -117,6 +117,7 @@ export interface UnitCell {
   customer_name: string | null;
   seller_name: string | null;
   closing_requested: boolean;
+  reservation_id: string;
   reserved_by: string;
   reserved_from: string;
   reserved_until: string;
@@ -169,6 +170,7 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
     closing_requested: Boolean(
       first(control.closingRequested, control.closing_requested, entry.closingRequested, entry.closing_requested),
     ),
+    reservation_id: String(entry.reservationId ?? ""),
     reserved_by: String(entry.reservedBy ?? ""),
     reserved_from: String(entry.reservedFrom ?? ""),
     reserved_until: String(entry.reservedUntil ?? ""),
@@ -194,6 +196,7 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
     customer_name: null,
     seller_name: null,
     closing_requested: false,
+    reservation_id: "",
     reserved_by: "",
     reserved_from: "",
     reserved_until: "",
