@@ -28,6 +28,8 @@ export interface Advance {
   isOwed?: boolean;
   /** The bank's line that has brought it, perhaps beside bills that it has paid. */
   lineId?: string;
+  /** Its account of the chart. */
+  account?: string;
 }
 
 /** Whoever has got it, by the register, or as the words say. */
@@ -60,8 +62,10 @@ export const asAdvance = ({
   descricao = "",
   source,
   sourceId,
+  planoContaNome: account,
 }: MovimentoCaixaJson): Advance => ({
   id,
+  account,
   ...(source === "EXTRATO" && { lineId: sourceId }),
   pessoaId,
   amount: -toCents(valor),
@@ -86,12 +90,13 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
       conditions: around([at], ADVANCE_DAYS, 1, "ultimoPagamentoEm"),
     })
     .filter(isHis)
-    .map(({ id = "", pessoaId, valor, ultimoPagamentoEm = "", descricao = "" }) => ({
+    .map(({ id = "", pessoaId, valor, ultimoPagamentoEm = "", descricao = "", planoContaNome: account }) => ({
       id,
       pessoaId,
       amount: toCents(valor),
       at: ultimoPagamentoEm,
       what: descricao,
+      account,
     }));
   const sent = context
     .records(MovimentoCaixaSchema)
@@ -139,7 +144,10 @@ export const isWage = ({
 
 /** The 13th salary, holidays and bus fares are owed beside the wage. */
 const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
-const besideWage = (text = ""): string => BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
+/** Whoever leaves gets all of it at once, and his last wage. */
+const LEAVING = /\brescis/;
+const besideWage = (text = ""): string =>
+  LEAVING.test(fold(text)) ? "" : BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
 
 /** A wage as it is paid each month. */
 const isMonthsWage = (title: ContasJson): boolean => isWage(title) && !besideWage(title.descricao);
@@ -162,13 +170,31 @@ function isSentTo({ pessoaId, descricao }: Named, title: ContasJson): boolean {
   return new Set(wordsIn(descricao).filter((word) => name.has(word))).size > 1;
 }
 
-/** Whether it comes off this bill. None comes off bus fares, and one on the 13th salary off that alone, unless the bill is for the second half. */
-export function comesOff({ pessoaId, what, amount }: Advance, title: ContasJson): boolean {
-  if (FARES.test(fold(title.descricao ?? ""))) return false;
-  const one = { pessoaId, descricao: what };
+/** The beginnings of its longer words, which plurals share. */
+const stems = (text = ""): string[] =>
+  wordsIn(text)
+    .filter(({ length }) => length > 4)
+    .map((word) => word.slice(0, 5));
+
+/** Money for a journey or for fuel is spent for the company: its words name the account of the chart in which it stands, and not the wage. */
+function isForExpenses({ what, account = "" }: Advance, title: ContasJson): boolean {
+  if (!isWage(title) || isWage({ planoContaNome: account }) || ADVANCE.test(fold(account))) return false;
+  const his = new Set([title.descricao, title.pessoaNome, title.planoContaNome].flatMap(stems));
+  const said = new Set(stems(what));
+  return stems(account).some((stem) => said.has(stem) && !his.has(stem));
+}
+
+/**
+ * Whether it comes off this bill. None comes off bus fares, and one on the 13th salary off that alone, unless the bill is for the second half: that
+ * and holiday pay are due whole, whatever was given on the wage.
+ */
+export function comesOff(advance: Advance, title: ContasJson): boolean {
+  const { pessoaId, what, amount } = advance;
   const beside = besideWage(what);
-  const isOfThis = !beside || (beside === besideWage(title.descricao) && amount < toCents(title.valor));
-  return isOfThis && isCalledAdvance(one, title) && isFor(one, title);
+  if (FARES.test(fold(title.descricao ?? "")) || beside !== besideWage(title.descricao)) return false;
+  const one = { pessoaId, descricao: what };
+  const isOfThis = !beside || amount < toCents(title.valor);
+  return isOfThis && isCalledAdvance(one, title) && isFor(one, title) && !isForExpenses(advance, title);
 }
 
 const OFF = "adiantado-";

@@ -182,6 +182,11 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
     descricao: "Vale da Rute",
   };
   await call(ana, "POST", "/movimento-caixa", { movimentoCaixa });
+  // This she spends for the company.
+  const travels = ana.records(PlanoContaSchema).create({ codigo: "10", nome: "Viagens", tipo: "D" });
+  const place = { planoContaId: travels.id, planoContaNome: travels.nome };
+  const forJourney = { ...movimentoCaixa, ...place, valor: 200, descricao: "Adiantamento viagem Rute" };
+  await call(ana, "POST", "/movimento-caixa", { movimentoCaixa: forJourney });
   shop.sell("lia", 200);
   await call(shop.people.lia, "POST", "/fechamento-caixa/sangria", { valor: 50, motivo: "Adiantamento Rute" });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
@@ -194,7 +199,7 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
     /^[^\n]+das 2 contas.*2\.100,00\?$/,
   );
   await call(ana, "POST", "/contas/faturamento-conjunto", { ...together, withdrawnBefore: true });
-  expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 1500 - 600, []]);
+  expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 200 - 1500 - 600, []]);
   vi.setSystemTime(Date.now() + 20 * 86_400_000);
   expect((await pay(bill("Salário Rute, o próximo", 2000), 2000)).contas!.situacao).toBe("QUITADO");
   vi.useRealTimers();
@@ -206,12 +211,12 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
   const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "7", nome: "Salários", tipo: "D" }).id!;
   const [pessoaNome, pessoaId] = ["Ivo Reis", ana.records(PersonSchema).create({ name: "Ivo Reis" }).id];
-  const pay = (descricao: string, valor: number, withdrawnBefore?: boolean) => {
+  const pay = (descricao: string, valor: number) => {
     const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: descricao }, [
       { key: "1", descricao, valor, pessoaId, pessoaNome, planoContaId },
     ]);
     const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
-    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, withdrawnBefore }));
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento }));
   };
   const days = (count: number) => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + count * 86_400_000 });
   const told = [await pay("13º salário, 1ª parcela (adiantamento)", 1000)];
@@ -220,8 +225,9 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   days(5);
   told.push(await pay("Vale Ivo", 300));
   days(10);
-  told.push(await pay("Décimo terceiro, 2ª parcela", 900, false));
-  expect(told).toEqual(Array(4).fill("done"));
+  told.push(await pay("Décimo terceiro, 2ª parcela", 900), await pay("Férias", 2700));
+  expect(told).toEqual(Array(5).fill("done"));
+  expect(await pay("Rescisão, com férias e 13º", 5000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s4\.700,00/);
   days(15);
   expect(await pay("Vale-transporte", 187.2)).toBe("done");
   expect(await pay("Salário de dezembro", 2000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s1\.700,00/);
