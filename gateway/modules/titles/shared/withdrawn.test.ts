@@ -182,11 +182,6 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
     descricao: "Vale da Rute",
   };
   await call(ana, "POST", "/movimento-caixa", { movimentoCaixa });
-  // This she spends for the company.
-  const travels = ana.records(PlanoContaSchema).create({ codigo: "10", nome: "Viagens", tipo: "D" });
-  const place = { planoContaId: travels.id, planoContaNome: travels.nome };
-  const forJourney = { ...movimentoCaixa, ...place, valor: 200, descricao: "Adiantamento viagem Rute" };
-  await call(ana, "POST", "/movimento-caixa", { movimentoCaixa: forJourney });
   shop.sell("lia", 200);
   await call(shop.people.lia, "POST", "/fechamento-caixa/sangria", { valor: 50, motivo: "Adiantamento Rute" });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
@@ -199,7 +194,7 @@ it("takes off a wage what was given in advance of it, and off no later one", asy
     /^[^\n]+das 2 contas.*2\.100,00\?$/,
   );
   await call(ana, "POST", "/contas/faturamento-conjunto", { ...together, withdrawnBefore: true });
-  expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 200 - 1500 - 600, []]);
+  expect([shop.inSafe(), moneyFaults(ana)]).toEqual([-450 - 1500 - 600, []]);
   vi.setSystemTime(Date.now() + 20 * 86_400_000);
   expect((await pay(bill("Salário Rute, o próximo", 2000), 2000)).contas!.situacao).toBe("QUITADO");
   vi.useRealTimers();
@@ -220,6 +215,11 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   };
   const days = (count: number) => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + count * 86_400_000 });
   const told = [await pay("13º salário, 1ª parcela (adiantamento)", 1000)];
+  // This he spends for the company.
+  postMovement(ana, {
+    ...{ account: shop.safe, amount: -200_00, source: "MANUAL", sourceId: "1", key: "1", tipoPagamento: "PIX" },
+    ...{ descricao: "Adiantamento viagem Ivo", planoContaId: "viagens", planoContaNome: "Viagens e estadias" },
+  });
   days(5);
   told.push(await pay("Salário de novembro", 2000));
   days(5);
