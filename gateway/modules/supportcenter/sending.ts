@@ -32,7 +32,7 @@ import {
 import { demandUnblocked, kindOf, ownerOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
-import { ADDRESS, contactOf, VISITOR } from "./shared/customerView.ts";
+import { ADDRESS, contactOf, ON_ALL_PAGES, VISITOR } from "./shared/customerView.ts";
 import { checkTemplate, isOfficial } from "./templates.ts";
 
 /** Whether free text is allowed: Meta accepts it for 24 hours after the customer's last message. */
@@ -198,11 +198,18 @@ export function demandConnection(context: Context, { name, integrationId }: Supp
     throw invalid(`A conexão "${account.name}" está desconectada. Reconecte-a em Integrações.`, "channel");
 }
 
-/** The receiving contact as he was before merges, since a merge may be undone. */
-function receiverOn(context: Context, item: CaseJson, { channel, recipient = "", visitorId }: Way): string {
-  if (channel !== "CHANNEL_WEB") return ownerOf(context, channel!, recipient) || visitorId;
+/** The receiving contact as he was before merges, since a merge may be undone, and may have been wrong. */
+function receiverOn(
+  context: Context,
+  item: CaseJson,
+  { channel, channelId, recipient = "", visitorId }: Way,
+): Record<string, string> {
+  if (channel !== "CHANNEL_WEB") return { [VISITOR]: ownerOf(context, channel!, recipient) || visitorId };
   const last = lastWordIn(context, item);
-  return (last && contactOf(context, last) === visitorId && last.channelMetadata?.[VISITOR]) || visitorId;
+  const writer = last && contactOf(context, last) === visitorId ? last.channelMetadata?.[VISITOR] : "";
+  const isAnswer = last?.channel === "CHANNEL_WEB" && Boolean(writer);
+  const isJoined = channelId && !isAnswer && visitorsOf(context).exists({ match: { mergedIntoId: visitorId } });
+  return { [VISITOR]: writer || visitorId, ...(isJoined && { [ON_ALL_PAGES]: "true" }) };
 }
 
 export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
@@ -277,7 +284,7 @@ export function answerCustomer(
         delivery_status: way.channel === "CHANNEL_WEB" ? "SENT" : "PENDING",
         ...(isSigned && { signed: "true" }),
         ...(templateName && { template: templateName }),
-        [VISITOR]: receiverOn(context, item, way),
+        ...receiverOn(context, item, way),
         ...(way.channel !== "CHANNEL_WEB" && { [ADDRESS]: addressKey(way.recipient!) }),
         ...facts,
       },

@@ -20,6 +20,8 @@ export type Customer = { personId: string } | { visitorId: string };
 export const VISITOR = "visitor_id";
 /** Metadata key of a message: the address from which it came or to which it was sent. */
 export const ADDRESS = "address";
+/** Metadata key of what the company writes of its own accord on the site: the contact reads it on each of his pages, also if he was merged. */
+export const ON_ALL_PAGES = "all_pages";
 
 const matchOf = (customer: Customer): CaseJson => {
   const [[name, id]] = Object.entries(customer) as [string, string][];

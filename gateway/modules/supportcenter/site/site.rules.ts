@@ -32,7 +32,7 @@ import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
 import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
 import { putInto } from "../inbound.ts";
-import { contactOf, customerMessage, isForCustomer } from "../shared/customerView.ts";
+import { contactOf, customerMessage, isForCustomer, ON_ALL_PAGES, VISITOR } from "../shared/customerView.ts";
 import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
 import { makeVisitorSecret, ownerOfSecret, visitorBySecret } from "../visitorSecrets.ts";
 import { countUploads } from "./uploads.ts";
@@ -90,8 +90,21 @@ function known(
   };
 }
 
+/** Who uses a browser: the contact, and the one as whom he came before somebody merged him with another one. */
+interface Reader {
+  visitor: VisitorJson;
+  writerId?: string;
+}
+
+/** His own record, as he has given it. */
+const ownRecord = (context: Context, { visitor, writerId = "" }: Reader): VisitorJson =>
+  visitorsOf(context).find(writerId) ?? visitor;
+
 /** What the visitor may see of his own record. */
-const ownView = ({ id, name, email, phone }: VisitorJson): VisitorJson => ({ id, name, email, phone });
+function ownView(context: Context, reader: Reader): VisitorJson {
+  const { name, email, phone } = ownRecord(context, reader);
+  return { id: reader.visitor.id, name, email, phone };
+}
 
 rule(method.open, ({ widgetKey, secret }, outer) => {
   const place = placeOf(outer, widgetKey);
@@ -120,12 +133,13 @@ rule(method.track, (request, outer) => {
     tellTeam(context, "visitor_updated", { visitor: noted });
     const pageOf = ({ sessionPages = [] }: VisitorJson) => sessionPages.at(-1)?.startedAt;
     if (pageOf(noted) !== pageOf(visitor)) followVisit(context, noted);
-    return { visitor: ownView(noted), isNew: !found, secret };
+    const writerId = ownerOfSecret(context.store, context.orgId, secret!);
+    return { visitor: ownView(context, { visitor: noted, writerId }), isNew: !found, secret };
   });
 });
 
 rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer) => {
-  const { context, visitor } = known(outer, request);
+  const { context, visitor, writerId } = known(outer, request);
   if (email && !isEmail(email.trim())) throw invalid("Confira o seu e-mail.", "email");
   if (phone && !isPhoneNumber(phone)) throw invalid("Confira o seu telefone.", "phone");
   return context.transaction(() => {
@@ -135,19 +149,30 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
     const given = Object.fromEntries(
       Object.entries(typed).filter(([member, text]) => text && !(isKnown && visitor[member as keyof typeof typed])),
     );
-    const stored = visitorsOf(context).update(visitor.id!, { ...visitor, ...given }, { version: false });
+    const visitors = visitorsOf(context);
+    const own = ownRecord(context, { visitor, writerId });
+    const missing = Object.entries(typed).filter(([member, text]) => text && !own[member as keyof typeof typed]);
+    // Merged by now: what he has given stays with his own record too, and the page does not ask for it again.
+    if (own.id !== visitor.id) visitors.update(own.id!, { ...own, ...Object.fromEntries(missing) }, { version: false });
+    const stored = visitors.update(visitor.id!, { ...visitor, ...given }, { version: false });
     copyToCases(context, stored);
     tellTeam(context, "visitor_updated", { visitor: stored });
-    return { visitor: ownView(stored) };
+    return { visitor: ownView(context, { visitor: stored, writerId }) };
   });
 });
 
 const isCall = ({ channelMetadata }: CaseInteractionJson) =>
   Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
-/** Whether the site's chat shows the message: it was written there, and by or to this visitor, even in merged cases. */
-const isShown = (context: Context, visitor: VisitorJson, message: CaseInteractionJson) =>
-  (isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB")) &&
-  contactOf(context, message) === visitor.id;
+
+/**
+ * Whether the site's chat shows the message: it was written there, and by or to whoever uses this browser. Anybody can give
+ * a customer's name, and be merged with him: what that customer has said and heard elsewhere is not his to read.
+ */
+function isShown(context: Context, { visitor, writerId }: Reader, message: CaseInteractionJson): boolean {
+  if (!isCall(message) && !(isForCustomer(message) && message.channel === "CHANNEL_WEB")) return false;
+  const { [VISITOR]: id = writerId, [ON_ALL_PAGES]: isForAll } = message.channelMetadata ?? {};
+  return contactOf(context, message) === visitor.id && (id === writerId || isForAll === "true");
+}
 
 function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJson {
   const {
@@ -198,7 +223,7 @@ const callOf = (context: Context, { id }: VisitorJson) =>
   callsOf(context).find(({ visitorId, kind }) => visitorId === id && kind !== "phone");
 
 rule(method.read, ({ seen, ...request }, outer) => {
-  const { context, visitor, widget } = known(outer, request);
+  const { context, visitor, writerId, widget } = known(outer, request);
   const cases = casesOn(context, visitor);
   const open = cases.find(isOpen);
   const messages: CaseInteractionJson[] = [];
@@ -208,7 +233,7 @@ rule(method.read, ({ seen, ...request }, outer) => {
       orderBy: [{ fieldName: "id", direction: "DESC" }],
     })) {
       if (messages.length >= MOST_SHOWN) break;
-      if (isShown(context, visitor, message)) messages.push(message);
+      if (isShown(context, { visitor, writerId }, message)) messages.push(message);
     }
   }
   if (seen) {

@@ -280,6 +280,34 @@ it("knows the customer who is signed in where the chat stands, and shows him nob
   expect(customerChatCode(system, ana)).toBe("");
 });
 
+it("shows whoever gives a customer's name nothing of that customer, also once somebody has merged them", async () => {
+  const maria = await visit();
+  await site("identify", { secret: maria, name: "Maria Souza", email: "maria@x.example" });
+  await site("send", { secret: maria, content: "Saiu o meu exame?" });
+  const other = await visit();
+  await site("identify", { secret: other, name: "Maria Souza" });
+  await site("send", { secret: other, content: "Sou a Maria" });
+  const cases = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
+  const of = (preview: string) => cases.find(({ lastMessagePreview }) => lastMessagePreview?.includes(preview))!;
+  const [own, strange] = [of("exame"), of("Sou a")];
+  await post(camila, `${own.id}/messages`, { content: "Saiu: positivo" });
+  const merge = { targetId: own.visitorId, sourceId: strange.visitorId };
+  await companies.call(camila, "POST", "/supportcenter/visitor-merges", merge);
+  const words = async (secret: string) => (await seen(secret)).messages!.map(({ content }) => content);
+  await post(camila, `${strange.id}/messages`, { content: "Oi, Maria" });
+  expect([await words(maria), await words(other)]).toEqual([
+    ["Saiu o meu exame?", "Saiu: positivo"],
+    ["Sou a Maria", "Oi, Maria"],
+  ]);
+  const { visitor } = await site<TrackVisitorResponseJson>("track", { secret: other, url: "https://loja.example/" });
+  expect(visitor!.email ?? "").toBe("");
+  // What the company begins by itself reaches him on whichever page he has open.
+  for (const { id } of [own, strange]) await post(camila, `${id}/close`);
+  const begun = `/supportcenter/visitors/${own.visitorId}/conversation`;
+  await companies.call(camila, "POST", begun, { visitorId: own.visitorId, message: "Precisa de ajuda?" });
+  expect([(await words(maria)).at(-1), (await words(other)).at(-1)]).toEqual(Array(2).fill("Precisa de ajuda?"));
+});
+
 it("takes so many files of one visitor in a day, and of all together", () => {
   const send = (visitor: string, size: number) => {
     try {
