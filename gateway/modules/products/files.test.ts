@@ -204,6 +204,21 @@ describe("import", () => {
   });
 });
 
+it("takes nothing off a product whose sizes are counted: the total would no longer be theirs", async () => {
+  const variations = {
+    a: { attributes: { Tamanho: "P" }, quantity: 4 },
+    b: { attributes: { Tamanho: "M" }, quantity: 6 },
+  };
+  const produto = { nome: "Camiseta lisa", codigoProduto: "CAM9", variations };
+  await companies.call(context, "POST", "/produtos", { produto });
+  const answer = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+    fileString: "Código;Estoque\r\nCAM9;8",
+    overwriteIfExists: true,
+  });
+  expect(answer.errorGroup!.errors![0]!.reason).toContain("Escolha a variação");
+  expect(find("Camiseta lisa").quantidadeEstoqueTotal).toBe(10);
+});
+
 it("names lines that could be one product or two, instead of losing the stock of one", async () => {
   const bring = async (...lines: string[]) => {
     const request = {

@@ -21,6 +21,7 @@ import { newId } from "../../core/records.ts";
 import { demandLiving } from "../../core/uses.ts";
 import { findByOwnCode } from "./shared/find.ts";
 import { demandFewInside } from "./shared/partsInside.ts";
+import { unsizedStock } from "./shared/unsized.ts";
 
 const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
 
@@ -154,14 +155,8 @@ const companiesChanging = (context: Context): [company: Context, name: string][]
 
 /** From now on the stock is that of each variation: goods of none of them could neither be sold nor counted any more. */
 function demandNoneUnsized(context: Context, id: string, company = ""): void {
-  const products = context.records(ProdutoSchema);
-  const { nome, un, quantidadeEstoqueTotal = 0 } = products.find(id) ?? {};
-  if (!quantidadeEstoqueTotal) return;
-  // Variations that were taken out before have their own.
-  const left = round(
-    quantidadeEstoqueTotal - products.sum("quantidadeEstoqueTotal", { match: { "variation.parentId": id } }),
-    6,
-  );
+  const { nome, un, quantidadeEstoqueTotal } = context.records(ProdutoSchema).find(id) ?? {};
+  const left = quantidadeEstoqueTotal ? unsizedStock(context, { id, quantidadeEstoqueTotal }) : 0;
   if (left)
     throw invalid(
       `${nome} tem ${quantityText(left)} ${un} em estoque${company && ` em ${company}`} sem variação. Ajuste o estoque para 0 antes, e informe depois a quantidade de cada variação.`,

@@ -3,10 +3,12 @@ import { AjusteEstoqueSchema, type ProdutoJson as LineJson } from "#schema/ajust
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { isStanding } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
+import { unsizedStock } from "../../products/shared/unsized.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { byBatch } from "./batches.ts";
 import { refuseKit } from "./kits.ts";
@@ -208,10 +210,11 @@ export function bookCounted(
 ): MovimentoEstoqueJson[] {
   context.demand(COUNT_STOCK);
   // Whoever counts names what stands on a shelf. What has got onto another product all the same can be taken off it.
-  for (const line of lines.filter(({ quantidade }) => quantidade > 0)) {
+  for (const line of lines) {
     const product = context.records(ProdutoSchema).find(productIdOf(line));
-    refuseKit(product, "quantidade");
-    if (product) checkVariation(product, line);
+    if (line.quantidade > 0) refuseKit(product, "quantidade");
+    const isThere = () => line.quantidade < 0 && unsizedStock(context, product!) + line.quantidade >= 0;
+    if (product && hasVariations(product) && !isThere()) checkVariation(product, line);
   }
   const contadoEm = new Date().toISOString();
   return context.transaction(() => {
