@@ -30,7 +30,8 @@ import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { livesOn } from "../../core/uses.ts";
 import { keep, noted } from "./counters.ts";
-import { beforeDue, demandSender, hasBegun } from "./dispatch.ts";
+import { followUp } from "../messages/shared/sending.ts";
+import { beforeDue, demandSender, hasBegun, isBeingSent, stopDispatch } from "./dispatch.ts";
 
 const service = AutomationService.method;
 const journeys = (context: Context) => context.records(AutomationSchema);
@@ -117,6 +118,32 @@ function plan(context: Context, journey: AutomationJson, steps = journey.steps ?
     }
     if (journey.status !== "active" && isPlanned)
       keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
+  }
+}
+
+/** Marks campaigns that were stopped with their journey, and go on with it. */
+const HALTED = "gateway.JourneyHalted";
+
+/** Stops what is under way for a journey that is paused or deleted: messages by WhatsApp may take days. */
+function halt(context: Context, { steps = [] }: AutomationJson): void {
+  followUp(context);
+  for (const { campaignId = "" } of steps) {
+    const campaign = campaignId ? context.records(CampaignSchema).find(campaignId) : undefined;
+    if (!campaign || !isBeingSent(campaign)) continue;
+    stopDispatch(context, campaignId);
+    context.store.put(HALTED, context.orgId, { id: campaignId, data: {} });
+  }
+}
+
+/** Goes on with those who have got nothing yet, unless somebody has done so himself. */
+function goOn(context: Context, { steps = [] }: AutomationJson): void {
+  const { store, orgId } = context;
+  for (const { campaignId = "" } of steps) {
+    if (!campaignId || !store.get(HALTED, orgId, campaignId)) continue;
+    store.remove(HALTED, orgId, campaignId);
+    const campaign = context.records(CampaignSchema).find(campaignId);
+    if (campaign?.dispatchLastError)
+      keep(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT", errorMessage: "" });
   }
 }
 
@@ -247,6 +274,8 @@ rule(service.update, (request, context, generic) =>
     // Unschedule the campaigns of removed steps.
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
+    if (before.status === "active" && stored.status !== "active") halt(context, before);
+    if (before.status !== "active" && stored.status === "active") goOn(context, stored);
     // Make the campaigns of an active journey, even if the user has not asked for it.
     const { journey: whole } =
       stored.status === "active" ? makeCampaigns(context, stored, before) : { journey: stored };
@@ -268,6 +297,7 @@ rule(service.delete, (request, context, generic) =>
   context.transaction(() => {
     const journey = journeys(context).get(request.id!);
     plan(context, { ...journey, status: "draft" });
+    halt(context, journey);
     // Pause a deleted journey, so that a restored one does not call its webhooks at once.
     if (journey.status === "active")
       journeys(context).update(

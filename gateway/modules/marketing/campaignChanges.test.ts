@@ -374,6 +374,28 @@ it("a journey's e-mail waits until the WhatsApp before it has left, which waits 
   expect(left).toEqual([expect.stringMatching(/^WhatsApp 05T08/), expect.stringMatching(/^E-mail 05T10/)]);
 });
 
+it("a journey that is paused sends nothing more of what still waits, and goes on with those who have nothing yet", async () => {
+  const contacts = phones(3);
+  const pace = { configWhatsapp: { dailySendLimit: 1, sendDelayMinSeconds: 60, sendDelayMaxSeconds: 60 } };
+  const accounts = ana.records(IntegrationSchema);
+  accounts.update("zap", { ...accounts.get("zap"), providerInfo: pace });
+  const segment = ana.records(SegmentSchema).create({ name: "Clube", kind: "list", contacts });
+  const configuration = JSON.stringify({ integrationId: "zap", text: "Oferta" });
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "automations", {
+    automation: { name: "Natal", segmentId: segment.id, steps: [{ type: "WHATSAPP", configuration }] },
+  });
+  const reached = async (status: string, days: number) => {
+    const updateMask = { paths: ["status"] };
+    await call("PUT", "automations", { id: automation.id, automation: { status }, updateMask });
+    await startDue(ana.store);
+    for (let day = 0; day < days; day++) later(24 * 60);
+    return contacts.map(got);
+  };
+  expect(await reached("active", 0)).toEqual([1, 0, 0]);
+  expect(await reached("paused", 3)).toEqual([1, 0, 0]);
+  expect(await reached("active", 3)).toEqual([1, 1, 1]);
+});
+
 it("respects in all lists and segments what somebody has told the staff", async () => {
   const contact: ContactJson = { id: "rita", name: "Rita", email: "rita@x.example", phone: "31988887001" };
   const list = ana.records(SegmentSchema).create({ name: "A", kind: "list", contacts: [contact] });

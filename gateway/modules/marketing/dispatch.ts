@@ -56,12 +56,14 @@ leavesBehind((context, userId) => {
 
 const running = whileRunning(new Set<string>());
 
-export const hasBegun = ({ status }: CampaignJson): boolean =>
-  status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED" || status === "CAMPAIGN_STATUS_COMPLETED";
+export const isBeingSent = ({ status }: CampaignJson): boolean =>
+  status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED";
+export const hasBegun = (campaign: CampaignJson): boolean =>
+  isBeingSent(campaign) || campaign.status === "CAMPAIGN_STATUS_COMPLETED";
 
-/** Whether a campaign was stopped after some messages, so that it can be resumed for the others. */
-export const isStopped = ({ status, dispatchLastError }: CampaignJson): boolean =>
-  status === "CAMPAIGN_STATUS_COMPLETED" && Boolean(dispatchLastError);
+/** Whether a campaign was stopped after some messages, so that it can be resumed for the others, also at a planned time. */
+export const isStopped = (campaign: CampaignJson): boolean =>
+  !isBeingSent(campaign) && Boolean(campaign.dispatchLastError);
 
 function demandUnsent(campaign: CampaignJson): void {
   if (!hasBegun(campaign) || isStopped(campaign)) return;
