@@ -2,6 +2,8 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BillingSchema, type BillingJson, type ClaimPaymentResponseJson } from "#schema/billing/billing_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { BillingPlanSchema, type BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import {
   BoletoSchema,
   type BoletoJson,
@@ -643,6 +645,30 @@ it("a charge that waits for its turn stays back once its customer owes less, or 
     [expect.stringContaining("foi suspenso")],
     [""],
   ]);
+});
+
+it("a plan that somebody switches off charges nobody whose message still waits", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-06-21T13:00:00Z") });
+  const { runPlan } = await import("../orders/billing.rules.ts");
+  const { followUp } = await import("../messages/shared/sending.ts");
+  const { id } = ana.records(PersonSchema).create({ name: "Lia Reis", contacts: [{ phone: "31988886666" }] });
+  const contract = { startDate: startOf(addDays(today(), -5)), dueDate: startOf(today()) };
+  const pedido = { tipo: "TIPO_CONTRACT", pessoa: { id }, contract, servicos: [{ servicoId: "limpeza" }] };
+  for (let count = 0; count < 3; count++) await post("/pedidos", { pedido });
+  const { billingPlan } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Errado", pessoaId: id, canais: ["CANAL_WHATSAPP"], diasDeEnvio: [0] },
+  });
+  await runPlan(ana, billingPlan);
+  const plans = ana.records(BillingPlanSchema);
+  plans.update(billingPlan.id!, { ...plans.get(billingPlan.id!), situacao: "SITUACAO_INATIVO" });
+  vi.setSystemTime(new Date("2027-06-21T17:00:00Z"));
+  followUp(ana);
+  const ends = ana
+    .records(BillingSchema)
+    .list({ match: { billingPlanId: billingPlan.id! } })
+    .map(({ messageId }) => ana.records(MessageSchema).get(messageId!).trackingEvents?.[0]?.source);
+  vi.useRealTimers();
+  expect(ends.toSorted()).toEqual(["provider", "queue", "queue"]);
 });
 
 it("asks on the customer's page for what is still owed", async () => {

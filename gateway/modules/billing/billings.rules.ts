@@ -6,6 +6,7 @@ import {
   type DashboardDayJson,
   type DashboardGroupJson,
 } from "#schema/billing/billing_pb.js";
+import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -61,6 +62,8 @@ const owedNow = (context: Context, { originType, originId = "" }: BillingJson): 
 /** Why a plan would leave the customer in peace by now, if it would. */
 function whyInPeace(context: Context, { billingPlanId, originId = "" }: BillingJson): string {
   if (!billingPlanId) return "";
+  const plan = context.records(BillingPlanSchema).find(billingPlanId);
+  if (!plan || plan.situacao === "SITUACAO_INATIVO") return "O plano de cobrança foi desligado antes do envio.";
   if (isClaimed(context, originId)) return "O cliente disse antes do envio que já pagou.";
   const { status } = orders(context).find(originId)?.contract ?? {};
   return status === "CONTRACT_STATUS_SUSPENDED" ? "O contrato foi suspenso antes do envio." : "";

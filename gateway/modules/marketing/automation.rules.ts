@@ -142,8 +142,7 @@ function goOn(context: Context, { steps = [] }: AutomationJson): void {
     if (!campaignId || !store.get(HALTED, orgId, campaignId)) continue;
     store.remove(HALTED, orgId, campaignId);
     const campaign = context.records(CampaignSchema).find(campaignId);
-    if (campaign?.dispatchLastError)
-      keep(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT", errorMessage: "" });
+    if (campaign?.dispatchLastError) keep(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT", errorMessage: "" });
   }
 }
 
