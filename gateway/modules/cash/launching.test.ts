@@ -1891,6 +1891,16 @@ it("where all pupils owe the same each month, a mother pays for her own child", 
   expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([son]);
 });
 
+it("of many families with a common name, a mother's is that with both of her names", async () => {
+  const bank = makeBank();
+  const names = ["Rui Costa Tavora", "Davi Tavora", "Lia Tavora Pimenta", "Alice Pimenta", "Ivo Pimenta", "Gil Tavora"];
+  const owing = Object.fromEntries(names.map((name) => [name, owe("rec", name, 318.6)]));
+  await bank.says([0, 318.6, "PIX RECEBIDO SIMONE TAVORA PIMENTA"]);
+  expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([owing["Lia Tavora Pimenta"]]);
+  expect((await launched(bank, 318.6)).split("\n")[0]).toContain("Lia Tavora Pimenta");
+  expect([await launched(bank, 318.6, "SIM"), isPaid(owing["Lia Tavora Pimenta"]!)]).toEqual(["done", true]);
+});
+
 it("where all pupils owe the same, a mother pays for those whom the register names as hers, whatever their family name", async () => {
   const bank = makeBank();
   for (const name of ["Otávio Lacerda", "Lara Bittar", "Ciro Menezes", "Duda Falcão"]) owe("rec", name, 327.9);

@@ -43,7 +43,7 @@ import {
   withoutFine,
 } from "./invoices.ts";
 import { monthsAhead } from "./monthsAhead.ts";
-import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, namesNobody } from "./names.ts";
+import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, isWholeIn, namesNobody, nearestIn } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
 import { dependentsOf, knownIn, knownPeople, usuallyFor } from "./people.ts";
@@ -129,6 +129,23 @@ interface Debtor {
 const isDueBy = ({ line }: Asked, { due }: Invoice): boolean =>
   Math.abs(dayNumber(due) - dayNumber(line.data)) <= NEAR.movement;
 
+const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
+  all.map((account) => ({ account, doubt, by }));
+
+/** These relatives of the sender, together and each for himself. `named`: the sender, as he is known here. */
+function familyFor(asked: Asked, relatives: readonly string[], named: readonly string[], doubt: number): Debtor[] {
+  const { context, line, invoices } = asked;
+  const family = accountsWith(context, line, { names: [...relatives] });
+  const isCommon = relatives.length > MOST_RELATIVES;
+  const theirs = [...family, invoices].flat();
+  // Parents pay for their children at once.
+  const together = [
+    ...(relatives.length ? enteredFor(asked, [...relatives, ...named]) : []),
+    ...(isCommon ? theirs.filter((one) => isDueBy(asked, one)) : relatives.length ? theirs : []).toSorted(byDue),
+  ];
+  return [...weigh([together], doubt, "family"), ...weigh(isCommon ? [] : family, doubt, "others")];
+}
+
 /** Whom the line or the user names, who depends on him or for whom he has paid before, his family, and then all others. */
 function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
@@ -138,30 +155,26 @@ function debtorsFor(asked: Asked): Debtor[] {
   const usual = accountsWith(context, line, {
     ids: [...payees, ...dependents.flatMap(({ personId = [] }) => personId)],
   });
-  const relatives = [
-    ...new Set([...dependents.flatMap(({ personName = [] }) => personName), ...relativesOf(asked, named)]),
-  ];
-  const family = accountsWith(context, line, { names: relatives });
-  const isCommon = relatives.length > MOST_RELATIVES;
-  const theirs = [...family, asked.invoices].flat();
-  // Parents pay for their children at once.
-  const together = [
-    ...(relatives.length ? enteredFor(asked, [...relatives, ...named]) : []),
-    ...(isCommon ? theirs.filter((one) => isDueBy(asked, one)) : relatives.length ? theirs : []).toSorted(byDue),
-  ];
+  const children = dependents.flatMap(({ personName = [] }) => personName);
+  const relatives = relativesOf(asked, named);
+  const nearest = nearestIn(sender, relatives);
+  const circles = [...(nearest.length < relatives.length ? [nearest] : []), relatives].map((own) => [
+    ...new Set([...children, ...own]),
+  ]);
+  // "Natália Lima" is sooner who is called just so than Natália Pereira Lima.
+  const isWhole = ([first]: Account) => isWholeIn(sender, first!.name);
   const isPaying = paysHimself(asked);
   const isKnown = named.length > 0;
   const rest = namesNobody(sender) ? NAMELESS : isKnown ? KNOWN : STRANGER;
-  const weigh = (all: readonly Account[], doubt: number, by: Debtor["by"]): Debtor[] =>
-    all.map((account) => ({ account, doubt, by }));
   const found = [
-    ...(isKnown || asked.pessoaId ? weigh(accounts, 0, "own") : weigh(accounts, FIRST_NAME, "firstName")),
+    ...(isKnown || asked.pessoaId
+      ? accounts.flatMap((own) => weigh([own], isWhole(own) || !accounts.some(isWhole) ? 0 : 0.5, "own"))
+      : weigh(accounts, FIRST_NAME, "firstName")),
     // Parents pay for all their children rather than several months for one of them.
     ...weigh(usual.length > 1 ? [usual.flat().toSorted(byDue)] : [], USUAL - 1, "children"),
     ...weigh(usual, USUAL, "own"),
-    ...weigh([together], FAMILY, "family"),
-    ...weigh(isCommon ? [] : family, FAMILY, "others"),
-    ...weigh(isKnown || relatives.length ? [] : familiesAround(asked), rest + 1, "family"),
+    ...circles.flatMap((own, place) => familyFor(asked, own, named, FAMILY + place)),
+    ...weigh(isKnown || circles[0]!.length ? [] : familiesAround(asked), rest + 1, "family"),
     ...asked.around
       .filter((account) => !isPaying(account))
       .flatMap((account) => weigh([account], rest + Math.max(0, daysFrom(line, account) - NEAR.title) / 3, "others")),

@@ -189,6 +189,21 @@ export function isFamilyNamedIn(text = "", person = ""): boolean {
   return isCutHere || wordsOf(text).some((told) => isTold(told, family));
 }
 
+/**
+ * Of people with a common family name those who have the most family names of the text: "Simone Cardoso Pereira" is Paula Cardoso Pereira's mother
+ * rather than Alice Pereira's.
+ */
+export function nearestIn(text: string, people: readonly string[]): string[] {
+  const words = toldIn(text);
+  const shared = people.map((person) => toldOf(words, wordsOf(person).slice(1)));
+  const most = Math.max(...shared);
+  return people.filter((_, place) => shared[place] === most);
+}
+
+/** Whether the text has all words of a name. */
+export const isWholeIn = (text: string, person = ""): boolean =>
+  wordsOf(person).every((word) => wordsOf(text).includes(word));
+
 /** Whether the text has the first word of a name, and then goes on with another one. */
 export function isOtherIn(text: string, person: string): boolean {
   const name = wordsOf(person);
