@@ -65,6 +65,21 @@ const list = async (startTime: string, endTime: string, more = {}) =>
   (await call<ListEventResponseJson>("POST", "/agenda/events/list", { startTime, endTime, ...more })).eventList!;
 const starts = (events: EventJson[]) => events.map(({ startTime }) => startTime!.slice(0, 16));
 
+it.each([
+  ["Ana Lima · Corte", "Bia Reis · Barba"],
+  ["Corte · Ana Lima Souza", "Barba · Bia Reis Dias"],
+  ["Corte da noiva", "Corte da noiva"],
+])("is called by who comes now: %s", async (title, expected) => {
+  const startTime = "2027-01-05T14:00:00Z";
+  const { event } = await create({ title, startTime, customerName: "Ana Lima Souza", serviceName: "Corte" });
+  const changes = { customerName: "Bia Reis Dias", serviceName: "Barba" };
+  const answer = await call<CreateEventResponseJson>("PUT", `/agenda/events/${event!.id}`, {
+    event: changes,
+    updateMask: { paths: ["customer_name", "service_name"] },
+  });
+  expect(answer.event!.title).toBe(expected);
+});
+
 it("keeps 14:00 in Lisbon when the clocks change, and changes one day of a series alone", async () => {
   const { event } = await create({
     scheduleId: "lisboa",

@@ -175,7 +175,6 @@ joinSales("appointmentCustomers", {
         ...reached,
         customerId,
         customerName,
-        title: stored.title?.replace(former.nome || customerName, customerName),
       }),
       { ignoreConflicts: true },
     );

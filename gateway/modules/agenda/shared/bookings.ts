@@ -326,6 +326,18 @@ function dayNow(context: Context, day: EventJson, now: EventJson, start: string)
   return days.find(({ startTime }) => timeOf(startTime) === timeOf(start)) ?? asCancelled(day);
 }
 
+/** The title for another customer or service, whose names most titles are made of. */
+function titleOf(before: EventJson, { title = "", customerName = "", serviceName = "" }: EventJson): string {
+  const short = (name = "") => name.split(" ").slice(0, 2).join(" ");
+  if (title !== before.title) return title;
+  const parts = title.split(" · ").map((part) => {
+    if (part && part === before.customerName) return customerName;
+    if (part && part === short(before.customerName)) return short(customerName);
+    return part && part === before.serviceName ? serviceName : part;
+  });
+  return parts.filter(Boolean).join(" · ") || title;
+}
+
 /** Changes an event, a whole series, or one day of it, depending on the id. Of a series the coming days change. */
 export function changeEvent(
   context: Context,
@@ -338,7 +350,9 @@ export function changeEvent(
     const key = known.id!;
     const before = known.recurrenceRule ? keepPast(context, known) : known;
     if (!before) throw invalid("Todos os dias desta repetição já passaram. Mude só o compromisso de um dia.");
-    const sent = fromNow(next(known), known, before, zonesOf(context)(known.scheduleId));
+    const wanted = next(known);
+    const named = { ...wanted, title: titleOf(known, wanted) };
+    const sent = fromNow(named, known, before, zonesOf(context)(known.scheduleId));
     const after = prepared(
       context,
       { ...sent, id: key, seriesId: before.seriesId, originalStart: before.originalStart },
@@ -361,7 +375,7 @@ export function changeEvent(
     ownRecord(context, key);
     const zone = zonesOf(context);
     const shift = shiftOf(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) });
-    const named = before.recurrenceRule ? namedDays(context, before) : [before];
+    const held = before.recurrenceRule ? namedDays(context, before) : [before];
     const changedDays = after.recurrenceRule && isMoved ? before.changedDays?.map(shift) : after.changedDays;
     if (after.recurrenceRule && isMoved) moveChangedDays(context, before, shift);
     const event = events(context).update(key, { ...after, changedDays });
@@ -370,7 +384,7 @@ export function changeEvent(
       isSeries ? dayNow(context, day, event, shift(day.originalStart ?? day.startTime!)) : event;
     tellHolders(
       context,
-      named.map((day) => ({ before: day, after: nowOf(day) })),
+      held.map((day) => ({ before: day, after: nowOf(day) })),
       endsPaid,
     );
     return { event, conflicts, closedDays: isMoved ? closedDays(context, event) : [] };
