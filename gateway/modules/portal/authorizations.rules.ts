@@ -143,6 +143,8 @@ function followAuthorization(context: Context, order: PedidoJson, status: EventJ
   const { id, origem, agendaEventId = "" } = order;
   const event = origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
   if (!event || event.status === "EVENT_STATUS_COMPLETED" || event.status === status) return;
+  // Who pays while he is served, or once his time is off, changes nothing of it.
+  if (status === "EVENT_STATUS_CONFIRMED" && event.status !== "EVENT_STATUS_PENDING") return;
   if (cancelReason && authorizationsOf(context, agendaEventId).some((other) => other.id !== id)) return;
   changeEvent(context, agendaEventId, (stored) => ({ ...stored, status, ...(cancelReason && { cancelReason }) }), {
     ignoreConflicts: true,
@@ -276,7 +278,9 @@ const pendingOf = (context: Context, person: PersonJson): PedidoJson[] =>
 const MOST_UNPAID = 3;
 
 function demandFewUnpaid(context: Context, person: PersonJson): void {
-  const unpaid = pendingOf(context, person).filter((order) => order.agendaEventId && isUnpaid(order));
+  // Who pays by the month still owes for times at which he was served.
+  const isToCome = (id = "") => (events(context).find(id)?.startTime ?? "") > new Date().toISOString();
+  const unpaid = pendingOf(context, person).filter((order) => isUnpaid(order) && isToCome(order.agendaEventId));
   if (unpaid.length >= MOST_UNPAID)
     throw new Refusal(
       409,

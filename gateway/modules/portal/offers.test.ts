@@ -433,6 +433,10 @@ describe("an authorization", () => {
     system.records(EventSchema).update(begun!, { ...event, startTime: new Date(Date.now() + 60_000).toISOString() });
     endHolds(system, new Date(Date.now() + 31 * 60_000));
     expect(made.map((id) => orders(system).get(id).situacao)).toEqual(["PENDENTE", "PENDENTE"]);
+    // What she owes for times that are over keeps her from no other one.
+    made.push((await ask(customers.bia, "10:00")).authorization.id!);
+    vi.setSystemTime(Date.parse(time("13:00")));
+    made.push((await ask(customers.bia, "15:00")).authorization.id!);
     for (const id of made) cancelOrder(system, id, "Teste", null);
   });
 
