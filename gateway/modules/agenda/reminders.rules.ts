@@ -141,6 +141,15 @@ function dueAt(event: EventJson, { minutesBefore = 0 }: NonNullable<EventJson["r
   return new Date(due.getFullYear(), due.getMonth(), evening, EVENING).getTime();
 }
 
+/** So long after a change it is settled: who moves an appointment by deleting it has booked the new one. */
+const SETTLED = 5 * MINUTE;
+/** Who comes so soon hears of a change at once. */
+const SOON = 60 * MINUTE;
+
+/** Whether a change may still go on, so that its customer hears of it later. `known`: the appointment as he knows it. */
+const isSettling = (known: EventJson, now: number): boolean =>
+  now - timeOf(known.updatedAt) < SETTLED && timeOf(known.startTime) - now > SOON;
+
 /** The reminders that are due and were not sent yet. */
 const dueReminders = (context: Context, event: EventJson, now: number) =>
   (event.reminders ?? []).filter((reminder) => dueAt(event, reminder) <= now && !isSent(context, event, reminder));
@@ -151,7 +160,11 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
   if (isNight(new Date(now))) return;
   // An appointment that two colleagues have booked is one for its customer.
   const told = new Set<string>();
+  // Whoever was reminded of a time before he heard of the change would take the news for another appointment.
+  const settling = changesToTell(context).filter((known) => isSettling(known, now));
+  const moving = new Set(settling.flatMap((known) => [known.id, insteadOf(context, known, now)?.id]));
   for (const event of eventsBetween(context, now, now + AHEAD)) {
+    if (moving.has(event.id) || (event.seriesId && moving.has(event.seriesId))) continue;
     const start = timeOf(event.startTime);
     // Skip events that are cancelled, completed or have begun.
     if (isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED" || start <= now) continue;
@@ -175,11 +188,6 @@ function firstDay(context: Context, event: EventJson): EventJson {
   const isOwn = ({ seriesId }: EventJson) => seriesId === event.id;
   return (event.recurrenceRule && eventsBetween(context, start, start + 1).find(isOwn)) || event;
 }
-
-/** So long after a change it is settled: who moves an appointment by deleting it has booked the new one. */
-const SETTLED = 5 * MINUTE;
-/** Who comes so soon hears of a change at once. */
-const SOON = 60 * MINUTE;
 
 /**
  * Whether the staff put right what it had just typed, of which nobody has written to the customer: he may be a stranger to it. Who
@@ -233,7 +241,7 @@ function insteadOf(context: Context, known: EventJson, now: number): EventJson |
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
     const start = timeOf(known.startTime);
-    if (now - timeOf(known.updatedAt) < SETTLED && start - now > SOON) continue;
+    if (isSettling(known, now)) continue;
     const own = events(context).find(known.id!);
     const hasEnded = !own || isCancelled(own) || !isSameCustomer(known, own);
     const event = hasEnded ? insteadOf(context, known, now) : own;

@@ -342,3 +342,21 @@ it("tells whoever was booked minutes ago that this was cancelled, also if he has
     expect.stringContaining("cancelado"),
   ]);
 });
+
+it("reminds nobody of a time of which he has not heard yet", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  const stamp = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  const { event } = book(company, {
+    ...{ title: "Corte", scheduleId: "salas", customerEmail: "teo@abre.example", startTime: stamp(90) },
+    reminders: [{ minutesBefore: 1440 }],
+  });
+  later(20);
+  changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(3), endTime: stamp(4) }));
+  const told = async (minutes: number) => {
+    later(minutes);
+    await tellChanges(company);
+    await remindCustomers(company);
+    return mailsTo(store, "teo@abre.example").map(({ subject }) => subject);
+  };
+  expect([await told(1), await told(5)]).toEqual([[], [expect.stringContaining("mudou para")]]);
+});
