@@ -225,8 +225,10 @@ export const addLine = (
   item: CaseJson,
   content: string,
   facts: Record<string, string> = {},
+  more: CaseInteractionJson = {},
 ): CaseJson =>
   addMessage(context, item, {
+    ...more,
     content,
     authorType: "CASE_AUTHOR_TYPE_SYSTEM",
     authorName: "Sistema",

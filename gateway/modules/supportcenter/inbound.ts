@@ -141,7 +141,11 @@ export function newCase(
 }
 
 /** Reads the rating that the customer was asked for. If he also writes something else, it is stored as a message too. */
-function takeRating(context: Context, item: CaseJson, content?: string): CaseJson | undefined {
+function takeRating(
+  context: Context,
+  item: CaseJson,
+  { content, channel, externalId }: Pick<Letter, "content" | "channel" | "externalId">,
+): CaseJson | undefined {
   const answer = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? numberedAnswer(content) : undefined;
   if (!answer || answer.number < 1 || answer.number > 5 || !(answer.isAll || answer.isApart)) return undefined;
   const { number: csatRating, comment: csatComment } = answer;
@@ -149,6 +153,9 @@ function takeRating(context: Context, item: CaseJson, content?: string): CaseJso
     context,
     changeCase(context, item.id!, { csatRating, csatComment, csatAskedAt: undefined }),
     `O cliente avaliou o atendimento com nota ${csatRating}${csatComment ? `: ${csatComment}` : ""}`,
+    {},
+    // The channel may deliver it twice: the second "5" must not reopen the case.
+    answer.isAll ? { channelId: channel?.id, externalId } : {},
   );
   return answer.isAll ? rated : undefined;
 }
@@ -380,7 +387,7 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   const { item: chosen, writerId = visitor.id! } = letter;
   const found = chosen ?? caseFor(context, visitor.id!, channel, facts[ADDRESS]);
   const isByItself = facts[BY_ITSELF] === "true";
-  const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
+  const rated = found && !files.length && !isByItself ? takeRating(context, found, letter) : undefined;
   if (rated) return { case: rated };
   const isNew = !found;
   const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";

@@ -755,7 +755,12 @@ it("leaves a case resolved when its customer says thanks, and still takes her gr
   for (const text of ["Não, obrigada!", "👍"])
     expect(rita(text).case).toMatchObject({ id, status: "CASE_STATUS_RESOLVED" });
   expect(casesOf(system).get(id).unreadCount ?? 0).toBe(0);
-  expect(rita("Muito bom, nota 4!").case).toMatchObject({ csatRating: 4, status: "CASE_STATUS_RESOLVED" });
+  // The channel may deliver a message twice.
+  for (const _ of [1, 2])
+    expect(rita("Muito bom, nota 4!", { externalId: "zap-1" }).case).toMatchObject({
+      csatRating: 4,
+      status: "CASE_STATUS_RESOLVED",
+    });
   expect(rita("Obrigada").case).toMatchObject({ status: "CASE_STATUS_RESOLVED" });
   expect(rita("Boa tarde").case).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
   await send(camila, id, "O conserto fica em R$ 480. Podemos fazer?");
