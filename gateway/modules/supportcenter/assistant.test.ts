@@ -248,6 +248,25 @@ it("hands over after 30 answers, so that two machines end", async () => {
   expect(said(id).filter((text) => text?.includes("Pix"))).toHaveLength(MOST_ANSWERS);
 });
 
+it("lets nobody wait unheard whose conversation is merged into one that the assistant has", async () => {
+  const { id = "" } = rita("Em quantos dias vocês entregam?");
+  await later();
+  const merge = (sourceId = "") => post("merges", { targetId: id, sourceId });
+  const zoe = (content: string, address: string) =>
+    receive(system, { channelId: "simples", address, name: "Zoé", content }).case!;
+  await merge(zoe("Aceitam Pix?", "zoe").id);
+  await later();
+  expect(said(id)).toEqual(["Entregamos em até 5 dias úteis.", "Aceitamos Pix e cartão."]);
+  // A question that he does not see as the last word goes to the team.
+  const older = zoe("Meu bolo não chegou", "zoe-2").id;
+  await later();
+  rita("Em quantos dias vocês entregam?");
+  await later();
+  await merge(older);
+  await later();
+  expect([item(id).botActive, Boolean(item(id).waitingSince)]).toEqual([undefined, true]);
+});
+
 it("suggests replies from sources and quick replies, and forgets them once somebody has answered", async () => {
   system.records(QuickReplySchema).create({ shortcut: "garantia", message: "A garantia é de um ano." });
   const { id } = rita("Qual é a garantia?", "simples");

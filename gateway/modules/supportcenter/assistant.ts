@@ -206,6 +206,12 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
   }
 }
 
+/** Lets the assistant of a case read what came there by a merge. What is not the last word, such as an older question, is for the team. */
+export function readMerged(context: Context, id: string): void {
+  if (openQuestion(lastTalkOf(context, id, true)).asked.length) plan(context, id);
+  else handOver(context, casesOf(context).get(id), "Outra conversa do cliente espera resposta.");
+}
+
 /** The agent whose knowledge helps with this case: the one in it, else that of its channel, else the company's main one. */
 export function agentFor(context: Context, item: CaseJson): AgentJson | undefined {
   const ids = [item.botAgentId, item.automationAgentId, channelOf(context, item.channelId)?.botPolicy?.agentId];

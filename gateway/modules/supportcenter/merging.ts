@@ -33,7 +33,7 @@ import { copiesOf, copyToCases, visitorsOf } from "./contacts.ts";
 import { forgetLinks } from "./crm/handOff.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
-import { startAssistant } from "./assistant.ts";
+import { readMerged, startAssistant } from "./assistant.ts";
 import { leaveUntaken, noTransfer, resume, silence, take } from "./routing.ts";
 import { contactOf, isForCustomer } from "./shared/customerView.ts";
 
@@ -219,6 +219,10 @@ export function mergeCases(
       `${context.user.name} mesclou o atendimento ${numberText(source)} neste`,
       { merge_audit_id: audit.id!, merge_until: audit.revertWindowUntil! },
     );
+    // It no longer rings for the merged one: whoever waits there is answered here.
+    const { operatorId, botActive, waitingSince } = casesOf(context).get(targetId);
+    if (waitingSince && botActive) readMerged(context, targetId);
+    else if (waitingSince && !operatorId) leaveUntaken(context, targetId, []);
     return audit;
   });
 }
