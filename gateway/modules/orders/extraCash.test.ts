@@ -16,7 +16,14 @@ const cashiers = ["Ana", "Ivo"].map((name) => hire(name, "cashier"));
 function told(
   start: number,
   ivo:
-    "honest" | "keeps differences" | "keeps refunds" | "keeps fees" | "keeps service" | "keeps goods" | "keeps returns",
+    | "honest"
+    | "keeps differences"
+    | "keeps refunds"
+    | "keeps fees"
+    | "keeps service"
+    | "keeps goods"
+    | "keeps returns"
+    | "keeps discounts",
 ): string[] {
   const lines: string[] = [];
   for (let week = 0; week < 6; week++) {
@@ -88,12 +95,22 @@ function told(
         const cash = { id: "cash", userId: who.user.id, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO" } as const;
         extra.add({ valorTotal, totalVisto: { saiu }, pagamentos: [{ ...cash, valorPago: valorTotal }] });
       }
+    // From the second week on, one customer in four asks for the discount for cash.
+    for (const who of cashiers)
+      for (let one = 0; one < 24; one++) {
+        const isKept = who === cashiers[1] && week > 4 && ivo === "keeps discounts";
+        const descontoValor = week && (isKept || one % 4 === 0) ? 30 : 0;
+        const cash = { id: "cash", userId: who.user.id, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO" } as const;
+        const valorPago = 300 - descontoValor;
+        const payment = { ...cash, formaPagamentoId: descontoValor ? "off" : "cash", valorPago, descontoValor };
+        extra.add({ valorTotal: valorPago, pagamentos: [payment] });
+      }
     lines.push(...extra.lines(note));
   }
   return lines.map((line) => line.replaceAll("\u00a0", " "));
 }
 
-it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, or takes more out of sales or off accounts", () => {
+it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, takes more out of sales or off accounts, or gives more discounts for cash", () => {
   const start = Date.now();
   expect(told(start, "honest")).toEqual([]);
   expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
@@ -113,5 +130,8 @@ it("names who suddenly gets no differences for exchanges, gives back cash in pla
   ]);
   expect(told(start + 120 * WEEK, "keeps returns")).toEqual([
     "Devoluções que baixaram contas pagas em dinheiro, por semana: Ivo R$ 1.800,00 (antes, com tantas contas, R$ 600,00)",
+  ]);
+  expect(told(start + 140 * WEEK, "keeps discounts")).toEqual([
+    "Descontos por pagar em dinheiro, por semana: Ivo R$ 720,00 (antes, com tantas vendas, R$ 180,00)",
   ]);
 });

@@ -1,7 +1,8 @@
 /**
  * Who takes other trousers for a returned shirt pays the difference. A cashier who enters a shirt again keeps it, and one who enters that
  * the customer got her money back keeps all of it; returns and stock are as many as ever. So may the fee of a delivery stay out of its sale, that
- * of a table entered as if its guests had stood at the counter, or one piece more of those that she has tried at home.
+ * of a table entered as if its guests had stood at the counter, or one piece more of those that she has tried at home; and who pays the full
+ * price in cash may be entered as if he had got the discount for cash.
  * What such things cost or bring in cash is held against his own weeks before. Shops do it differently, and what changes at colleagues'
  * tills as well is the season's.
  */
@@ -10,7 +11,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, asPercent, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { someOf } from "../../core/dayNotices.ts";
@@ -47,9 +48,14 @@ const kinds = {
   service: ["Taxas de serviço que faltam em vendas pagas em dinheiro", "vendas"],
   left: ["Itens tirados de vendas pagas em dinheiro", "vendas"],
   returned: ["Devoluções que baixaram contas pagas em dinheiro", "contas"],
+  off: ["Descontos por pagar em dinheiro", "vendas"],
 } as const;
-type Kind = keyof typeof kinds;
-type Week = Record<Kind, DealtBy>;
+/** Each discount of a way to pay has weeks of its own, from the first one on in which somebody gave it: "off cash 10". */
+type Kind = Exclude<keyof typeof kinds, "off"> | `off ${string}`;
+type Week = Partial<Record<Kind, DealtBy>>;
+
+/** What depends on the season, or on how many have heard of an offer, only colleagues' customers tell. */
+const needsColleagues = (kind: Kind): boolean => kind === "returned" || kind.startsWith("off ");
 
 const together = (all: readonly Dealt[]): Dealt => ({
   count: addCents(all.map(({ count }) => count)),
@@ -89,6 +95,14 @@ export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents
   return undefined;
 }
 
+/** What was paid to somebody in cash, and what its way to pay took off. */
+interface PaidInCash {
+  userId?: string;
+  kind?: Kind;
+  cents: Cents;
+  off: Cents;
+}
+
 /** What somebody's customers had in a week, and the service fees of it. */
 interface Served {
   cents: Cents;
@@ -98,7 +112,8 @@ interface Served {
 export class ExtraCash {
   private readonly context: Context;
   private readonly nameOf: (id?: string) => string;
-  private readonly week: Week = { paid: {}, refunded: {}, fees: {}, service: {}, left: {}, returned: {} };
+  private readonly week: Week = {};
+  private readonly paid: PaidInCash[] = [];
   /** By who has received it. */
   private readonly served = { cash: new Map<string, Served[]>(), card: new Map<string, Served[]>() };
 
@@ -130,10 +145,11 @@ export class ExtraCash {
   private put(kind: Kind, userId: string | undefined, worth: Cents, cost: Cents, usual?: Cents): void {
     const name = this.nameOf(userId);
     if (!name) return;
-    const known = this.week[kind][name] ?? { count: 0, worth: 0, cost: 0, squares: 0 };
+    const week = (this.week[kind] ??= {});
+    const known = week[name] ?? { count: 0, worth: 0, cost: 0, squares: 0 };
     const off = usual === undefined ? 0 : cost - usual;
     const squares = usual === undefined ? cost ** 2 : off ** 2;
-    this.week[kind][name] = together([known, { count: worth ? 1 : 0, worth, cost, squares, off }]);
+    week[name] = together([known, { count: worth ? 1 : 0, worth, cost, squares, off }]);
   }
 
   /** What was paid beside a letter, and for a delivery. For something far dearer than what came back, it is no difference. */
@@ -146,6 +162,12 @@ export class ExtraCash {
     if (worth && cash) this.put("paid", byLetter[0]!.userId, 0, -Math.min(worth, cash));
     if (cash && sale.delivery?.address?.address) this.put("fees", inCash[0]!.userId, 1, -toCents(sale.valorFrete));
     if (cash && sale.tipo !== "os") this.addLeft(sale, inCash[0]!.userId);
+    for (const { userId, formaPagamentoId, descontoValor, valorPago } of inCash) {
+      const off = toCents(descontoValor);
+      const cents = toCents(valorPago) + off;
+      const kind = off ? (`off ${formaPagamentoId} ${Math.round(asPercent(off, cents))}` as const) : undefined;
+      this.paid.push({ userId, kind, cents, off });
+    }
     if (payments.length && sale.tipo !== "os" && !sale.delivery?.address?.address) {
       const [served, { userId = "" }] = [this.served[cash ? "cash" : "card"], inCash[0] ?? payments[0]!];
       const fee = sale.consumptionControl?.number ? toCents(sale.acrescimoValor) : 0;
@@ -164,6 +186,12 @@ export class ExtraCash {
     }
   }
 
+  private addOff(): void {
+    for (const kind of new Set(this.paid.flatMap((one) => one.kind ?? [])))
+      for (const { userId, cents, off, ...own } of this.paid)
+        this.put(kind, userId, cents, own.kind === kind ? off : 0);
+  }
+
   /** Customers who try goods at home bring about half of them back, and one more may be said to have come. */
   private addLeft(sale: PedidoJson, receiver?: string): void {
     const gone = goneFrom(sale);
@@ -174,14 +202,14 @@ export class ExtraCash {
 
   lines(note: Note): string[] {
     this.addService();
+    this.addOff();
     const { context, week } = this;
     const weeks = [...weeksBefore(context, note, KNOWN, week, MOST_WEEKS), week];
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
-    const lines = (Object.keys(kinds) as Kind[]).flatMap((kind) => {
-      const [what, of] = kinds[kind];
-      // How much resellers can sell depends on the season, which only colleagues' customers tell.
-      if (kind === "returned" && Object.keys(week[kind]).length < 2) return [];
-      const names = Object.keys(week[kind]).flatMap((name) => {
+    const lines = (Object.entries(week) as [Kind, DealtBy][]).flatMap(([kind, own]) => {
+      const [what, of] = kinds[kind.split(" ")[0] as keyof typeof kinds];
+      if (needsColleagues(kind) && Object.keys(own).length < 2) return [];
+      const names = Object.keys(own).flatMap((name) => {
         const more = costsMore(
           weeks.map((one) => one[kind] ?? {}),
           name,
