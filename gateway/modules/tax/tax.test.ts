@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
@@ -16,7 +17,7 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import { onlyMoves } from "./shared/noSales.ts";
 import { codeId } from "./shared/standard.ts";
 import { cfopTable, entryOperation } from "./shared/tables.ts";
-import { taxesFor } from "./shared/profiles.ts";
+import { profileOf, taxesFor } from "./shared/profiles.ts";
 import { fillTables } from "./tables.rules.ts";
 import "./ncm.rules.ts";
 import "./tributacao.rules.ts";
@@ -256,6 +257,20 @@ describe("taxation profiles", () => {
     expect(taxes({ produtoId, quantidade: 1, valorUnitario: 10 }).faltas[0]).toContain(
       'A tributação do produto "Vinho" foi excluída',
     );
+  });
+
+  it("are those of the nearest category above, where a product's own has none", async () => {
+    const [usual, drinks] = [await create({ nome: "Padrão" }), await create({ nome: "ICMS já retido" })];
+    const context = new Context(shops.store, { orgId: "loja" });
+    const { id = "" } = context.records(ConfigSchema).create({ nome: "Loja", dfe: { tributacaoId: usual.id } }, "loja");
+    const categories = context.records(CategoriaSchema);
+    const above = categories.create({ nome: "Refrigerados", tributacaoId: drinks.id });
+    const { id: categoriaId } = categories.create({ nome: "Cervejas", parentId: above.id });
+    expect([{ categoriaId }, {}].map((product) => profileOf(context, product)?.nome)).toEqual([
+      "ICMS já retido",
+      "Padrão",
+    ]);
+    context.records(ConfigSchema).remove(id);
   });
 
   it("are missed where a product has none", () => {

@@ -34,7 +34,7 @@ export async function marginsOf(
         ),
       ),
     ];
-    for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().crudListByIds(wanted) : [])
+    for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().settled(wanted) : [])
       margins.margensCategoria[id!] = Number(margemLucroPadrao ?? 0);
   } catch (failure) {
     console.warn("Não foi possível carregar as margens de produto/categoria", failure);

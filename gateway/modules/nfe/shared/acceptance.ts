@@ -12,6 +12,7 @@ import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { isFuel } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { isKit } from "../../../../src/modules/products/shared/composition.ts";
+import { settledCategory } from "../../../../src/modules/products/shared/categories.ts";
 import { precoAprazo, precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
@@ -78,12 +79,13 @@ import { readXmlFile } from "./xmlFiles.ts";
 const staysOut = (item: NfeProdutoJson, natureza: string) => Boolean(itemSemEstoque(item, natureza));
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
-  const category = item.categoriaId || product.categoriaId;
-  const ofCategory = category ? context.records(CategoriaSchema).find(category)?.margemLucroPadrao : 0;
+  const category = settledCategory(item.categoriaId || product.categoriaId, (id) =>
+    context.records(CategoriaSchema).find(id),
+  );
   if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return Number(item.margemLucro ?? 0);
   // The pumps' prices follow the market, and not what the shop beside them earns.
   const isPumped = isFuel(product) && Number(product.valorUnitario) > 0;
-  return Number(product.margemLucro) || Number(ofCategory) || (isPumped ? 0 : usual);
+  return Number(product.margemLucro) || Number(category?.margemLucroPadrao) || (isPumped ? 0 : usual);
 };
 
 interface Terms extends AceitaNotaEntradaRequestJson {

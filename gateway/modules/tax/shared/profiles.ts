@@ -5,6 +5,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { categoriesFrom, settledCategory } from "../../../../src/modules/products/shared/categories.ts";
 import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
 import {
   icmsCodeOf,
@@ -40,7 +41,7 @@ export interface TaxedNoteItem extends ItemTaxes {
   cfop: string;
 }
 
-/** The tax profile of a product: its own, else its category's, else the company's. */
+/** The tax profile of a product: its own, else that of its category or of the nearest one above it, else the company's. */
 export function profileOf(
   context: Context,
   product: Pick<ProdutoJson, "tributacaoId" | "categoriaId">,
@@ -48,7 +49,7 @@ export function profileOf(
 ): TributacaoJson | undefined {
   const profiles = context.records(TributacaoSchema);
   const found = (id: string | undefined) => (id ? profiles.find(id) : undefined);
-  const category = () => (product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined);
+  const category = () => settledCategory(product.categoriaId, (id) => context.records(CategoriaSchema).find(id));
   return (
     found(product.tributacaoId) ??
     ((revenda && found(category()?.tributacaoRevendaId)) || found(category()?.tributacaoId)) ??
@@ -93,7 +94,8 @@ export function goneProfile(
   const profiles = context.records(TributacaoSchema);
   const isGone = (id = "") => Boolean(id) && !profiles.find(id) && profiles.hidden({ ids: [id] }).length > 0;
   if (isGone(tributacaoId)) return [`A tributação do ${what} foi excluída. Escolha outra no cadastro dele.`];
-  const category = !tributacaoId && categoriaId ? context.records(CategoriaSchema).find(categoriaId) : undefined;
+  const above = tributacaoId ? [] : categoriesFrom(categoriaId, (id) => context.records(CategoriaSchema).find(id));
+  const category = above.find((one) => one.tributacaoId);
   return isGone(category?.tributacaoId)
     ? [`A tributação da categoria "${category!.nome}" foi excluída. Escolha outra no cadastro dela.`]
     : [];

@@ -1,6 +1,7 @@
 import { CategoriaService as calls } from "#schema/categoria/categoria_calls.js";
 import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { CatalogService } from "@/core/services/CatalogService";
+import { settledCategory } from "./categories";
 
 /** A new record: everything unset but the store's flag and the tags. */
 type Model = { [member in keyof CategoriaJson]: CategoriaJson[member] | null };
@@ -60,6 +61,17 @@ export class CategoriaService extends CatalogService<CategoriaJson> {
 
   override getModel(): CategoriaJson {
     return model() as CategoriaJson;
+  }
+
+  /** The categories with the taxes and the margins that they take from those above them. */
+  async settled(ids: readonly string[]): Promise<CategoriaJson[]> {
+    const known = new Map<string, CategoriaJson | undefined>();
+    for (let wanted = [...new Set(ids)]; wanted.length;) {
+      for (const id of wanted) known.set(id, undefined);
+      for (const category of await this.crudListByIds(wanted)) known.set(category.id!, category);
+      wanted = [...known.values()].flatMap((one) => (one?.parentId && !known.has(one.parentId) ? one.parentId : []));
+    }
+    return ids.flatMap((id) => settledCategory(id, (one) => known.get(one)) ?? []);
   }
 
   /** What an edit in the list changes. */

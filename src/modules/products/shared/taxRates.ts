@@ -6,7 +6,7 @@ import { CategoriaService } from "./CategoriaService";
 import { taxation } from "./taxation";
 
 export const categoryOf = async (id = ""): Promise<CategoriaJson | undefined> =>
-  id ? (await new CategoriaService().crudListByIds([id]).catch(() => []))[0] : undefined;
+  id ? (await new CategoriaService().settled([id]).catch(() => []))[0] : undefined;
 
 /** Rates of the product's own profile, else its category's, else the company's; without any, prices bear no taxes. */
 export async function taxRatesOf(product: ProdutoJson, category?: CategoriaJson, standardId = ""): Promise<TaxRates> {
