@@ -9,12 +9,16 @@ import { httpClient } from "@/core/services/http";
 import { useAppStore } from "@/core/stores/app";
 import { noteCharge, readCharges, settleCharges } from "./charges";
 
-it("looks for a card's payment in the company that was paid, whichever is in front", async () => {
+function signIn() {
   setActivePinia(createPinia());
   const app = useAppStore();
   installServiceBase(createApp({}), app, {} as Router);
   app.setInfoLogin({ token: "t" });
   app.setCurrentOrg({ id: "filial" });
+}
+
+it("looks for a card's payment in the company that was paid, whichever is in front", async () => {
+  signIn();
   vi.spyOn(httpClient, "request").mockImplementation(({ headers }) =>
     headers!["Grpc-Metadata-tenant"] === "loja"
       ? Promise.resolve({ data: { pedido: { pagamentos: [{ id: "card", situacao: "EFETIVADO" }] } }, headers: {} })
@@ -29,5 +33,23 @@ it("looks for a card's payment in the company that was paid, whichever is in fro
     1, 0,
   ]);
   expect(readCharges()).toEqual([]);
+  vi.restoreAllMocks();
+});
+
+it("undoes no card that another window of this machine is charging", async () => {
+  signIn();
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { pedido: {} }, headers: {} });
+  const terminal = { confirmaTransacoesTef: vi.fn(), desfazTransacaoTef: vi.fn() };
+  const names = new Set(["tef card"]);
+  const locks = { query: () => Promise.resolve({ held: [...names].map((name) => ({ name })) }) };
+  vi.stubGlobal("navigator", { ...navigator, locks });
+  noteCharge({ id: "card", pedidoIds: ["sale"], valor: 80, org: "loja" });
+  await settleCharges(terminal, "loja");
+  expect(terminal.desfazTransacaoTef).not.toHaveBeenCalled();
+  // That window was closed before the payment was stored.
+  names.clear();
+  await settleCharges(terminal, "loja");
+  expect(terminal.desfazTransacaoTef).toHaveBeenCalledWith("card");
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });

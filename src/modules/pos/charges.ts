@@ -24,8 +24,27 @@ type Terminal = Pick<CorvaneService, "confirmaTransacoesTef" | "desfazTransacaoT
 
 const KEY = "tefPendentes";
 
-/** Ids of charges that an open dialog still works on. */
-export const busyCharges = new Set<string>();
+/** Charges that an open dialog of this page still works on, with what ends their locks. */
+const held = new Map<string, () => void>();
+const lockOf = (id: string) => `tef ${id}`;
+
+/** Keeps others from settling the charge; also in another window of this machine, which learns of it by a lock. */
+export function holdCharge(id: string): void {
+  if (held.has(id)) return;
+  const ended = new Promise<void>((resolve) => held.set(id, resolve));
+  void navigator.locks?.request(lockOf(id), () => ended);
+}
+
+export function releaseCharge(id: string): void {
+  held.get(id)?.();
+  held.delete(id);
+}
+
+async function isHeld(id: string): Promise<boolean> {
+  if (held.has(id)) return true;
+  const locks = await navigator.locks?.query();
+  return Boolean(locks?.held?.some(({ name }) => name === lockOf(id)));
+}
 
 export function readCharges(): Charge[] {
   try {
@@ -84,8 +103,9 @@ let running: Promise<void> | undefined;
 export function settleCharges(terminal: Terminal, org: string): Promise<void> {
   running ??= (async () => {
     for (const charge of readCharges()) {
-      if (charge.org !== org || busyCharges.has(charge.id)) continue;
+      if (charge.org !== org) continue;
       try {
+        if (await isHeld(charge.id)) continue;
         if (await isStored(charge)) await confirmCharge(terminal, charge);
         else {
           await undoCharge(terminal, charge);

@@ -5,7 +5,7 @@ import { $alert, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
-import { busyCharges, type Charge, confirmCharge, forgetCharge, noteCharge, undoCharge } from "./charges";
+import { type Charge, confirmCharge, forgetCharge, holdCharge, noteCharge, releaseCharge, undoCharge } from "./charges";
 import { type PagamentoProps, Told } from "./pagamentoProps";
 import { type PaymentForm, receiptOf } from "./paymentForms";
 
@@ -27,7 +27,7 @@ export function useCardPayment({ props, corvane, org, wait, check, record }: Hos
   async function charge(form: PaymentForm, paid: number): Promise<TefResult> {
     form.paymentId ??= newUuid();
     form.valorCobrado ??= paid;
-    busyCharges.add(form.paymentId);
+    holdCharge(form.paymentId);
     noteCharge({ id: form.paymentId, pedidoIds: props.pedidoIds ?? [], valor: form.valorCobrado, org });
     wait("Siga as instruções do terminal de cartão");
     const type = form.ref === "debito" ? "debito" : "credito";
@@ -36,7 +36,7 @@ export function useCardPayment({ props, corvane, org, wait, check, record }: Hos
 
   /** Nothing was charged, or it was undone: the amount may change again. */
   function release(form: PaymentForm) {
-    if (form.paymentId) busyCharges.delete(form.paymentId);
+    if (form.paymentId) releaseCharge(form.paymentId);
     Object.assign(form, {
       aprovacao: undefined,
       valorCobrado: undefined,
@@ -103,7 +103,7 @@ export function useCardPayment({ props, corvane, org, wait, check, record }: Hos
       if (!hasErrorCode(failure, "NO_RESPONSE")) await giveBack(form, own);
       throw new Told("", { cause: failure });
     }
-    busyCharges.delete(own.id);
+    releaseCharge(own.id);
     // A confirmation that fails is repeated when the till is opened next.
     await confirmCharge(corvane, own).catch((failure: unknown) =>
       console.warn("Confirmação no terminal adiada:", failure),

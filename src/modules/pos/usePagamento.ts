@@ -9,7 +9,7 @@ import { asPercent, fromCents, percentOf, toCents } from "@/core/money/money";
 import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
-import { busyCharges, settleCharges } from "./charges";
+import { releaseCharge, settleCharges } from "./charges";
 import { methodsDiscount, sellersDiscount } from "@/modules/orders/shared/totals";
 import { type PagamentoProps, Told } from "./pagamentoProps";
 import {
@@ -340,7 +340,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     hasLeft = true;
     // The work that closed the dialog ends first.
     if (state.loading) return;
-    for (const { paymentId } of formasPagamentos.value) if (paymentId) busyCharges.delete(paymentId);
+    for (const { paymentId } of formasPagamentos.value) if (paymentId) releaseCharge(paymentId);
     void settleCharges(corvane, org);
   }
 
