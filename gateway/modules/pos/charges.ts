@@ -274,10 +274,12 @@ joinSales("charges", {
     // The buyer's open charge for a cart is valid for its order too.
     const next =
       order.tipo === "cart" && order.convertidoParaId ? orders(context).find(order.convertidoParaId) : undefined;
+    const isMerged = order.situacao === "USADO EM MESCLAGEM";
     for (const charge of charges(context).list({
       match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" },
     })) {
-      const isOwn = charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
+      // What may have been paid goes along.
+      const isOwn = charge.timeout || (isMerged && charge.paid) || order.pagamentos?.some(({ id }) => id === charge.id);
       if (next) belongTo(context, charge, next);
       else if (!isOwn)
         changeCharge(
@@ -287,6 +289,11 @@ joinSales("charges", {
           order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
         );
     }
+  },
+  merged: (context, sources, merged) => {
+    const match = { originId: sources.map(({ id }) => id!), status: "TRANSACTION_STATUS_PENDING" as const };
+    for (const charge of charges(context).list({ match }))
+      if (charge.originId !== merged.id) belongTo(context, charge, merged);
   },
   remove: (context, order) => {
     const match = { originId: order.id, status: "TRANSACTION_STATUS_PENDING" as const };

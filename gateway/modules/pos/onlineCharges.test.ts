@@ -422,4 +422,15 @@ it("gives back what was paid and waits for a review, whatever ends its charge", 
       /já foi encerrada|não aguarda/,
     );
   }
+  // Joined with another order of the customer, his order is still paid.
+  const ids = [await sale(), await sale()];
+  const { transactionId } = await call("POST", "/checkout/pix", {
+    paymentMethodId: "held",
+    originId: ids[0],
+    value: 100,
+  });
+  await call("POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", { tipo: "ped", ids });
+  await call("POST", `/transactions/${transactionId}/review/approve`, { reason: "Cliente" });
+  expect((await read(pedido.id!)).divida).toBe(100);
 });
