@@ -2081,6 +2081,24 @@ it("who has paid somebody's instalment before, and sends less now, pays a part o
   expect([await launched(bank, 350, "SIM"), titles(ana).get(next!).valorAberto]).toEqual(["done", 83]);
 });
 
+it("a mother who pays for each of her children by itself is asked about them next month, whatever their names", async () => {
+  const bank = makeBank();
+  const children = ["Ugo Sampaio", "Bel Fontes"].map((name) => {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name });
+    return [name, { pessoaId, vencimento: startOf(ago(25)) }] as const;
+  });
+  for (const [days, [name, more]] of children.entries()) {
+    owe("rec", name, 331.7, more);
+    await bank.says([25 - days, 331.7, "PIX RECEBIDO OLGA TRINDADE"]);
+    await launched(bank, 331.7, "SIM");
+  }
+  for (const [name, { pessoaId }] of children) owe("rec", name, 331.7, { pessoaId });
+  for (const name of ["Aldo Quirino", "Ester Bastos"]) owe("rec", name, 331.7);
+  await bank.says([0, 331.7, "PIX RECEBIDO OLGA TRINDADE"]);
+  const [first, second] = (await launched(bank, 331.7)).split("\n");
+  expect([first, second].join()).toMatch(/Ugo Sampaio.*Bel Fontes|Bel Fontes.*Ugo Sampaio/);
+});
+
 it("of equal instalments, that of whom the same sender has paid for before is asked about first", async () => {
   const bank = makeBank();
   const pupil = ana.records(PersonSchema).create({ name: "Alan Vidigal" });

@@ -46,7 +46,7 @@ import { monthsAhead } from "./monthsAhead.ts";
 import { familyOf, isFamilyNamedIn, isNamedIn, isOtherIn, isWholeIn, namesNobody, nearestIn } from "./names.ts";
 import { letterFor, payTogether } from "./paying.ts";
 import { owedByNamedCards } from "./payouts.ts";
-import { dependentsOf, knownIn, knownPeople, usuallyFor } from "./people.ts";
+import { dependentsOf, knownIn, knownPeople, usualPayees } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with one customer, the earliest due first. */
@@ -151,7 +151,7 @@ function debtorsFor(asked: Asked): Debtor[] {
   const { context, line, accounts, sender } = asked;
   const named = knownIn(context, [sender])[0]!;
   const dependents = dependentsOf(context, named);
-  const payees = namesNobody(sender) ? [] : usuallyFor(context, line).flatMap(({ pessoaId = [] }) => pessoaId);
+  const payees = namesNobody(sender) ? [] : usualPayees(context, line);
   const usual = accountsWith(context, line, {
     ids: [...payees, ...dependents.flatMap(({ personId = [] }) => personId)],
   });

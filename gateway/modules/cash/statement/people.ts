@@ -122,23 +122,38 @@ export function namesItself(context: Context, text = ""): boolean {
   return named!.some((one) => own.includes(one)) || hasNumber(text, org);
 }
 
-/** What the same words stood for on the last statements, such as each month's "DEB AUT COPEL". */
-export function usuallyFor(
+/** So many of the last lines with the same words are looked at. */
+const MOST_ALIKE = 12;
+
+/** The last matched lines with the same words, such as each month's "DEB AUT COPEL", the newest first. */
+function alikeBefore(
   context: Context,
   { caixaId, descricao = "", data = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson[] {
+): ExtratoLancamentoJson[] {
   const value = withoutDay(descricao);
   const isSame = value === descricao;
-  const last = lines(context).first({
+  return lines(context).list({
     match: { caixaId, situacao: "CONCILIADO", ...(isSame && { descricao }) },
     conditions: [
       ...around([data], 70, 0, "data"),
       ...(isSame ? [] : [{ fieldName: "descricao", operator: "CONTAINS", value } as const]),
     ],
     orderBy: [{ fieldName: "data", direction: "DESC" }],
+    limit: MOST_ALIKE,
   });
-  return (last ? movementsOfLine(last) : []).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
 }
+
+const behind = (context: Context, matched: readonly ExtratoLancamentoJson[]): MovimentoCaixaJson[] =>
+  matched.flatMap(movementsOfLine).flatMap((id) => context.records(MovimentoCaixaSchema).find(id) ?? []);
+
+/** What the same words stood for last time. */
+export const usuallyFor = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  behind(context, alikeBefore(context, line).slice(0, 1));
+
+/** For whom they have paid: a mother sends the money for each of her children by itself. */
+export const usualPayees = (context: Context, line: ExtratoLancamentoJson): string[] => [
+  ...new Set(behind(context, alikeBefore(context, line)).flatMap(({ pessoaId }) => pessoaId || [])),
+];
 
 /**
  * For money of somebody whom the company has only paid so far, what it had paid him for: a supplier's refund lowers that cost, and what an owner
