@@ -12,6 +12,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { demandNotMailed } from "../messages/shared/sentBefore.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
@@ -229,6 +230,7 @@ rule(CceService.method.enviaPdfEmail, async ({ id, email = "" }, context) => {
     name: nomeArquivoPorChave(chave, `cce${sequencia}`),
   });
   const company = context.orgs.get(context.orgId).name;
+  demandNotMailed(context, id, email);
   mailReport(context, {
     to: email,
     subject: `Carta de correção da NF-e ${nfeNumero}`,

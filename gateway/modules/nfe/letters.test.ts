@@ -9,6 +9,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
+import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { deliverXmls, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
@@ -122,7 +123,14 @@ it("letters of a note are counted, each registered once whatever gets lost", asy
     "<xCorrecao>Transportadora: Rápido Paulista</xCorrecao>",
   );
   expect(await outcome(ask("DELETE", `/cce/${first}`))).toContain("não muda mais");
-  await ask("POST", "/cce/envia-pdf-email", { id: second, email: "fiscal@mercearia.example" });
+  const mail = (user: string) => {
+    const { caller, store } = shop.as("loja.admin");
+    const sender = new Context(store, { ...caller, user: { ...caller.user, id: user, name: user } });
+    const letter = { id: second, email: "fiscal@mercearia.example" };
+    return outcome(shop.call(sender, "POST", "/cce/envia-pdf-email", letter));
+  };
+  await mail("Ana");
+  expect(await mail("Bruno")).toContain("Ana acabou de enviar");
   expect(mailsTo(shop.as("loja.admin").store, "fiscal@mercearia.example")).toHaveLength(1);
 });
 

@@ -26,6 +26,26 @@ function knowsOf(userId: string, messageId: string): boolean {
   return since !== undefined && Date.now() - since > READ;
 }
 
+const alreadySent = (name: string, to: string) =>
+  new Refusal(
+    409,
+    "JA_ENVIADO",
+    `${name} acabou de enviar esta mensagem para ${to}. Se ela não chegou, envie de novo.`,
+  );
+
+const mailed = whileRunning(new Map<string, { userId: string; name: string; at: number }>());
+
+/** Refuses a document that a colleague has just mailed to the same address, beside the messages that are kept. */
+export function demandNotMailed(context: Context, documentId: string, to: string): void {
+  const { id: userId = "", name = "" } = context.caller.user ?? {};
+  const key = `${context.orgId} ${documentId} ${to.trim().toLowerCase()}`;
+  const [last, at] = [mailed.get(key), Date.now()];
+  if (last && last.userId !== userId && at - last.at < JUST_NOW && !knowsOf(userId, key))
+    throw alreadySent(last.name, to);
+  if (mailed.size > 1000) mailed.clear();
+  mailed.set(key, { userId, name, at });
+}
+
 /** The message with the name of whoever sends it; refuses one that a colleague has just sent to the same address. */
 export function signed(context: Context, message: MessageJson): MessageJson {
   const { user } = context.caller;
@@ -46,10 +66,6 @@ export function signed(context: Context, message: MessageJson): MessageJson {
         wordsOf(sent) === wordsOf(message),
     );
   if (twin && !knowsOf(user.id!, twin.id!))
-    throw new Refusal(
-      409,
-      "JA_ENVIADO",
-      `${twin.creatorName} acabou de enviar esta mensagem para ${message.participantIds?.join(", ")}. Se ela não chegou, envie de novo.`,
-    );
+    throw alreadySent(twin.creatorName ?? "", message.participantIds?.join(", ") ?? "");
   return { ...message, creatorId: user.id, creatorName: user.name };
 }
