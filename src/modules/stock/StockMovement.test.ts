@@ -2,6 +2,8 @@
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { errorRecord } from "@/core/services/errors";
+import { startOf, today } from "@/core/money/days";
+import { addDays } from "@/core/money/dueDates";
 import { StockMovement } from "./StockMovement";
 
 it("after a quantity was typed in the list, its total and goods added later show", async () => {
@@ -37,4 +39,13 @@ it("an entry that was finished without an answer is no failure; one that was not
   await expect(service.finalizaMovimento("1")).rejects.toMatchObject({ code: "NO_RESPONSE" });
   situacao = "FINALIZADA";
   expect(await service.finalizaMovimento("1")).toMatchObject({ record: { situacao } });
+});
+
+it("the copy of an older entry is due later, and not on the first one's past days", () => {
+  const service = new StockMovement("entrada");
+  const daysAgo = (days: number) => startOf(addDays(today(), -days));
+  const parcelas = [{ numero: "1", valor: 90, vencimento: daysAgo(12), contaPagarId: "bill" }];
+  service.setRecord({ id: "1", createdAt: daysAgo(40), parcelas });
+  service.cloneRecord();
+  expect(service.record.parcelas).toEqual([{ numero: "1", valor: 90, vencimento: daysAgo(-28) }]);
 });

@@ -6,6 +6,8 @@ import { gridColumns } from "@/core/fields/columns";
 import { keptBound, toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { countText, quantityText } from "@/core/format/numbers";
+import { dayOf, startOf, today } from "@/core/money/days";
+import { addDays, daysBetween } from "@/core/money/dueDates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
   type AnyRecord,
@@ -198,6 +200,17 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
       produtos: [],
       parcelas: [],
     };
+  }
+
+  /** A copy is paid as many days after its own day as the first one. */
+  override cloneRecord(): void {
+    const later = daysBetween(dayOf(this.record.createdAt ?? new Date()), today());
+    super.cloneRecord();
+    this.record.parcelas = this.record.parcelas?.map(({ numero, vencimento, valor }) => ({
+      numero,
+      valor,
+      ...(vencimento && { vencimento: startOf(addDays(dayOf(vencimento), later)) }),
+    }));
   }
 
   override setModel(movement: StockMovementJson): void {
