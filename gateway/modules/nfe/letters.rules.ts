@@ -218,7 +218,7 @@ rule(CceService.method.imprimir, async ({ id }, context) => ({
   response: await reportAnswer(context, { modulo: PRINT, data: printed(context, id).data }),
 }));
 
-rule(CceService.method.enviaPdfEmail, async ({ id, email = "" }, context) => {
+rule(CceService.method.enviaPdfEmail, async ({ id = "", email = "" }, context) => {
   const {
     letter: { chave, sequencia, nfeNumero },
     data,
