@@ -19,6 +19,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
+import { setOff } from "../titles/shared/owedBack.ts";
 import { bookPayment, cancelPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
@@ -358,3 +359,20 @@ it.each(["6b2cca5e509b61e4d703336c", "a016d647-a7e3-42d5-aee5-463699327083"])(
     expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 173.58]);
   },
 );
+
+it("a wage costs all of it, though an instalment of his loan was taken off", async () => {
+  const plan = ana.records(PlanoContaSchema);
+  const [wages, loans] = [
+    ["Salários", "D"],
+    ["Empréstimos a funcionários", OUTSIDE],
+  ].map(([nome, tipo]) => plan.create({ codigo: `8${tipo}`, nome, tipo }).id!);
+  const pessoaId = ana.records(PersonSchema).create({ name: "Ivo Reis" }).id;
+  const title = (tipo: string, valor: number, planoContaId?: string) =>
+    makeTitles(ana, { tipo, origem: "ENTRADA", origemId: `ivo ${tipo}` }, [
+      { key: "1", descricao: "Ivo", valor, planoContaId, pessoaId },
+    ])[0]!.id!;
+  const [wage, loan] = [title("pag", 2000, wages), title("rec", 200, loans)];
+  setOff(ana, wage, loan, 200_00);
+  const { dre } = await report("COMPETENCIA");
+  expect(dre!.items!.find(({ chartOfAccountName }) => chartOfAccountName === "Salários")?.realized).toBe(-2000);
+});

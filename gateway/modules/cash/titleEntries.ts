@@ -15,6 +15,7 @@ import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSource
 import type { Context } from "../../core/context.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn, moneyFor, principalLeft, principalOf } from "../titles/shared/debt.ts";
+import { settlesBoth } from "../titles/shared/owedBack.ts";
 import { replacedBy, successorId, withSiblings } from "../titles/shared/successors.ts";
 import { difference, earnedAt } from "../titles/shared/titles.ts";
 import type { Entry, Wanted } from "./earnings.ts";
@@ -174,7 +175,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
   function* extras(title: ContasJson): Generator<Entry> {
     for (const payment of title.pagamentos ?? []) {
       const late = toCents(payment.valorMulta) + toCents(payment.valorJuros);
-      const discount = toCents(payment.valorDesconto);
+      const discount = settlesBoth(payment) ? 0 : toCents(payment.valorDesconto);
       const isGift = wallets.has(payment.formaPagamentoId) || isFromGift(payment);
       for (const { at, times } of turnsOf(payment)) {
         if (late) {

@@ -18,6 +18,9 @@ export const owedBack = (context: Context, pessoaId?: string): ContasJson[] =>
 const SET_OFF = "encontro-";
 export const isSetOff = ({ id = "" }: PagamentoJson): boolean => id.startsWith(SET_OFF);
 
+/** Whether it has lowered two titles at once: what each of them stands for was earned and has cost all the same. */
+export const settlesBoth = (payment: PagamentoJson): boolean => isSetOff(payment) && !payment.id!.includes(":");
+
 /** Takes what a supplier owes off a bill of his. Both titles fall, by a payment with the same id: no money moves, and no income or expense arises. */
 export function setOff(context: Context, billId: string, creditId: string, amount: Cents, at?: string): void {
   const id = `${SET_OFF}${newId()}`;
