@@ -18,9 +18,10 @@ import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { takenOff } from "../titles/shared/advances.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
 import { setOff } from "../titles/shared/owedBack.ts";
-import { bookPayment, cancelPayment, makeTitles } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, lowerPayable, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 
@@ -360,19 +361,24 @@ it.each(["6b2cca5e509b61e4d703336c", "a016d647-a7e3-42d5-aee5-463699327083"])(
   },
 );
 
-it("a wage costs all of it, though an instalment of his loan was taken off", async () => {
+it("a wage costs all of it, though an advance and an instalment of his loan were taken off", async () => {
   const plan = ana.records(PlanoContaSchema);
   const [wages, loans] = [
     ["Salários", "D"],
-    ["Empréstimos a funcionários", OUTSIDE],
+    ["Adiantamentos e empréstimos", OUTSIDE],
   ].map(([nome, tipo]) => plan.create({ codigo: `8${tipo}`, nome, tipo }).id!);
   const pessoaId = ana.records(PersonSchema).create({ name: "Ivo Reis" }).id;
-  const title = (tipo: string, valor: number, planoContaId?: string) =>
-    makeTitles(ana, { tipo, origem: "ENTRADA", origemId: `ivo ${tipo}` }, [
+  const title = (tipo: "pag" | "rec", valor: number, planoContaId?: string) =>
+    makeTitles(ana, { tipo, origem: "ENTRADA", origemId: `ivo ${valor}` }, [
       { key: "1", descricao: "Ivo", valor, planoContaId, pessoaId },
     ])[0]!.id!;
-  const [wage, loan] = [title("pag", 2000, wages), title("rec", 200, loans)];
+  const [wage, loan, advance] = [title("pag", 2000, wages), title("rec", 200, loans), title("pag", 300, loans)];
+  bookPayment(ana, advance, {});
   setOff(ana, wage, loan, 200_00);
-  const { dre } = await report("COMPETENCIA");
-  expect(dre!.items!.find(({ chartOfAccountName }) => chartOfAccountName === "Salários")?.realized).toBe(-2000);
+  lowerPayable(ana, wage, { id: takenOff(advance), amount: 300_00, reason: "Pago adiantado" });
+  bookPayment(ana, wage, {});
+  for (const regime of ["COMPETENCIA", "CAIXA"]) {
+    const { dre } = await report(regime);
+    expect(dre!.items!.find(({ chartOfAccountName }) => chartOfAccountName === "Salários")?.realized).toBe(-2000);
+  }
 });

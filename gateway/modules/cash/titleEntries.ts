@@ -13,6 +13,7 @@ import { OUTSIDE } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
+import { advanceIn } from "../titles/shared/advances.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn, moneyFor, principalLeft, principalOf } from "../titles/shared/debt.ts";
 import { settlesBoth } from "../titles/shared/owedBack.ts";
@@ -24,6 +25,7 @@ import { CARD_FEES, DISCOUNTS, INTEREST_PAID, INTEREST_RECEIVED } from "./shared
 import { accountCalled, placesOf, usualPlaces, type Places } from "./shared/usualPlaces.ts";
 
 const LATE = "Multa, juros e descontos";
+const SETTLED = "Descontado";
 
 /** A part of an amount, with its account and cost centre. */
 interface Share {
@@ -171,11 +173,23 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
     return gifts.get(id)!;
   };
 
+  /**
+   * Where stands what has settled a part of the title without money: an advance that was no expense when it was given, or what the other side owed.
+   * The title has cost, or earned, that part all the same.
+   */
+  function settledFrom(title: ContasJson, payment: PagamentoJson): Places | undefined {
+    if (settlesBoth(payment)) return title;
+    const id = advanceIn(payment);
+    const given = id ? (movements.find(id) ?? titles.find(id)) : undefined;
+    return given && outside.has(given.planoContaId) ? given : undefined;
+  }
+
   /** Fine, interest and discounts. Only the first two bring money. */
   function* extras(title: ContasJson): Generator<Entry> {
     for (const payment of title.pagamentos ?? []) {
       const late = toCents(payment.valorMulta) + toCents(payment.valorJuros);
-      const discount = settlesBoth(payment) ? 0 : toCents(payment.valorDesconto);
+      const discount = toCents(payment.valorDesconto);
+      const settled = discount ? settledFrom(title, payment) : undefined;
       const isGift = wallets.has(payment.formaPagamentoId) || isFromGift(payment);
       for (const { at, times } of turnsOf(payment)) {
         if (late) {
@@ -184,7 +198,11 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
           yield entry(title, there, { accrual: at, ...(from && { cash: at }) }, LATE);
           if (from) yield entry(title, { place: from, cents: -times * late }, { cash: at }, LATE);
         }
-        if (discount) {
+        if (settled) {
+          yield entry(title, { place: placeOf(title), cents: times * discount }, { cash: at }, SETTLED);
+          if (settled !== title)
+            yield entry(title, { place: settled, cents: -times * discount }, { accrual: at, cash: at }, SETTLED);
+        } else if (discount) {
           const named = isAcquirers(title) ? fees : title.tipo === "pag" && !isReturn(payment) ? letOff(title) : {};
           const shares = named.planoContaId
             ? [{ place: placeOf(title, named), cents: discount }]

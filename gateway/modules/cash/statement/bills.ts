@@ -1,6 +1,7 @@
 /** What the company owes, and pays by a bank line: to the cent, or otherwise than it was entered. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
@@ -13,7 +14,14 @@ import { newId } from "../../../core/records.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { type Advance, paidBefore, stillToTakeOff, WAGES } from "../../titles/shared/advances.ts";
+import {
+  type Advance,
+  isForAdvances,
+  paidBefore,
+  stillToTakeOff,
+  takenOff,
+  WAGES,
+} from "../../titles/shared/advances.ts";
 import { CREDIT } from "../../titles/shared/owedBack.ts";
 import { paidTwiceBack } from "../../titles/shared/paidTwice.ts";
 import { lowerPayable, titles } from "../../titles/shared/titles.ts";
@@ -83,8 +91,13 @@ function whatIsOpen(asked: Asked, bills: readonly Invoice[]): string {
 function advanceFor({ context, line, sender }: Asked, bills: readonly Invoice[], amount: Cents): Advance | undefined {
   const pessoaId = bills[0]!.person;
   const names = sender.split(" ").filter((word) => !WAGES.test(fold(word)));
+  const forAdvances = context
+    .records(PlanoContaSchema)
+    .list()
+    .filter(isForAdvances)
+    .map(({ id = "" }) => id);
   const given = paidBefore(context, {
-    planoContaId: [...new Set(bills.flatMap(({ title }) => title!.planoContaId || []))],
+    planoContaId: [...new Set([...bills.flatMap(({ title }) => title!.planoContaId || []), ...forAdvances])],
     isHis: (one) =>
       pessoaId && one.pessoaId ? one.pessoaId === pessoaId : names.some((name) => isNamedIn(one.descricao, name)),
     at: line.data!,
@@ -127,7 +140,8 @@ function paysWhole(asked: Asked, bills: readonly Invoice[]): SameMoney {
       const paying = bySize.map((one, place) => {
         const amount = off[place];
         if (!amount) return one;
-        const less = { id: `extrato-${line.id}-taxa-${newId()}`, amount, reason: "Custou menos", at: line.data };
+        const id = [`extrato-${line.id}-taxa-${newId()}`, ...(advance ? [takenOff(advance.id)] : [])].join("-");
+        const less = { id, amount, reason: advance ? "Pago adiantado" : "Custou menos", at: line.data };
         if (advance || isRecurring(one.title!)) lowerPayable(context, idOf(one), less);
         return { ...one, owed: one.owed - amount, isWhole: true };
       });

@@ -2,6 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { MONTHS } from "../../../../src/core/format/calendar.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
@@ -119,6 +120,8 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
 
 /** As people call it. */
 const ADVANCE = /\b(vales?|adiant\w*)\b/;
+/** Whether it is the account of the chart for what is given in advance: many accountants keep that apart until the wage is due. */
+export const isForAdvances = ({ nome = "" }: PlanoContaJson): boolean => ADVANCE.test(fold(nome));
 /** Food and bus fares are no advance. */
 const FARES = /\b(vales?|adiant\w*)\W+(refei|alim|transp|comb|cult)\w*/;
 export const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
@@ -204,6 +207,10 @@ export const takenOff = (id: string): string => `${OFF}${id}`;
 
 /** Whether it is such a payment. A bank's line that has paid the rest stands before it. */
 const isOff = (payment: PagamentoJson): boolean => isBooked(payment) && Boolean(payment.id?.includes(OFF));
+
+/** The advance that it has taken off: the id of its bill or movement. */
+export const advanceIn = (payment: PagamentoJson): string | undefined =>
+  payment.valorDesconto ? payment.id?.split(OFF)[1] : undefined;
 
 /** How much of an advance these payments have taken off. */
 const offOf = (id: string, payments: readonly PagamentoJson[]): Cents =>
