@@ -94,8 +94,10 @@ function located(context: Context, row: AddressJson, stored: AddressJson = {}): 
   const isSame = (member: "state" | "city" | "cityCode") => (row[member] ?? "") === (stored[member] ?? "");
   if (isSame("state") && isSame("city") && isSame("cityCode")) return row;
   const state = row.state?.trim().toUpperCase() === ABROAD ? ABROAD : readState(row.state, "person.address.state");
-  const cityCode = row.cityCode || cityCalled(context, row.city, state)?.codigoIbge;
-  return { ...row, ...(state && { state }), ...(cityCode && { cityCode }) };
+  // Of a program that has changed the city alone, the code is still that of the one before.
+  const given = isSame("cityCode") && stored.city ? "" : row.cityCode;
+  const cityCode = given || cityCalled(context, row.city, state)?.codigoIbge;
+  return { ...row, ...(state && { state }), cityCode };
 }
 
 /** Prepares a person for storing: documents without punctuation, and protected members from the stored record. */

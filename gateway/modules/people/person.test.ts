@@ -85,7 +85,12 @@ it("understands the state that another program has written out, and refuses one 
   const { store } = loja;
   store.put(CidadeSchema.typeName, "", { id: "cwb", data: { nome: "Curitiba", uf: "PR", codigoIbge: "4106902" } });
   const at = (state: string) => create({ name: `De ${state}`, address: [{ city: "CURITIBA", state }] });
-  expect((await at("Paraná")).address).toMatchObject([{ state: "PR", cityCode: "4106902" }]);
+  const ana = await at("Paraná");
+  expect(ana.address).toMatchObject([{ state: "PR", cityCode: "4106902" }]);
+  // One that has changed the city sends the code that it has read.
+  store.put(CidadeSchema.typeName, "", { id: "ldb", data: { nome: "Londrina", uf: "PR", codigoIbge: "4113700" } });
+  const moved = await update({ ...ana, address: [{ ...ana.address![0], city: "Londrina" }] });
+  expect(moved.address![0]!.cityCode).toBe("4113700");
   await expect(at("Atlântida")).rejects.toThrow('"Atlântida" não existe');
 });
 
