@@ -107,6 +107,28 @@ function changedInFile(context: Context, stored: ProdutoJson, brought: ProdutoJs
   return Object.fromEntries(changed);
 }
 
+/** What each size copies from its product: a line that brings it under a size's barcode means all of them. */
+const ofFamily = [
+  "ncm",
+  "cest",
+  "tributacaoId",
+  "tributacaoNome",
+  "categoriaId",
+  "categoriaNome",
+  "fabricanteId",
+  "fabricanteNome",
+] as const satisfies (keyof ProdutoJson)[];
+
+/** Stores what a line says of a size's product, and answers whether that is new. */
+function completeFamily(context: Context, size: ProdutoJson, brought: ProdutoJson, overwrites: boolean): boolean {
+  const parent = parentOf(context, size);
+  const shared = Object.fromEntries(ofFamily.flatMap((name) => (brought[name] ? [[name, brought[name]]] : [])));
+  const next = parent && completed(parent, shared, overwrites);
+  if (!next || ofFamily.every((name) => isSame(next[name], parent[name]))) return false;
+  storeProduct(context, parent, next);
+  return true;
+}
+
 /** Joins shelf positions by stock location with those of the file: "A-12" is in the standard location, "Loja 2: B-3" in the other. */
 function makePlacer(context: Context) {
   const locations = context.records(EstoqueSchema).list();
@@ -262,11 +284,13 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const mayCount = context.can(COUNT_STOCK);
   const uncounted: { line: number; name?: string; reason: string }[] = [];
 
-  const take = (record: ImportedProduct, stored: ProdutoJson | undefined, line = 0) => {
+  const take = (record: ImportedProduct, found: ProdutoJson | undefined, line = 0) => {
     const { quantidadeEstoqueTotal, estoqueExportado, versaoExportada, batch, ...whole } = record;
-    const brought = stored ? changedInFile(context, stored, whole, versaoExportada) : whole;
+    const brought = found ? changedInFile(context, found, whole, versaoExportada) : whole;
+    const isKept = found && !updateIfExists && !overwriteIfExists;
+    const isFamilyNews = !!found && !isKept && completeFamily(context, found, brought, Boolean(overwriteIfExists));
+    const stored = isFamilyNews ? context.records(ProdutoSchema).get(found.id!) : found;
     const wanted = stored && quantidadeEstoqueTotal === estoqueExportado ? undefined : quantidadeEstoqueTotal;
-    const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
     if (isKept && (!batch || known)) return "unchanged";
     if (stored && batch && !known && !batch.batchNumber) demandNumber(context, stored, wanted, daysOf(record));
@@ -310,7 +334,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
       bookCounted(context, document, "arquivo importado", [
         { lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto },
       ]);
-    return !stored ? "created" : isNews || isCounted || isDated || (batch && !known) ? "updated" : "unchanged";
+    const isChanged = isNews || isFamilyNews || isCounted || isDated || (batch && !known);
+    return !stored ? "created" : isChanged ? "updated" : "unchanged";
   };
 
   // Several lines may bring batches of one product. A dry run undoes each line, so remember the products that earlier ones would create.

@@ -204,6 +204,15 @@ describe("import", () => {
   });
 });
 
+it("tax data that come under the barcode of a size are those of its product, from which notes take them", async () => {
+  const variations = { a: { attributes: { Tamanho: "38" }, barcode: "7891000315507" } };
+  await companies.call(context, "POST", "/produtos", { produto: { nome: "Tênis", variations } });
+  const fileString = "EAN;NCM\r\n7891000315507;64041100";
+  const request = { fileString, overwriteIfExists: true };
+  expect(await companies.call(context, "POST", "/produtos/import", request)).toMatchObject({ updated: 1 });
+  expect([find("Tênis").ncm, find("Tênis - 38").ncm]).toEqual(["64041100", "64041100"]);
+});
+
 it("takes nothing off a product whose sizes are counted: the total would no longer be theirs", async () => {
   const variations = {
     a: { attributes: { Tamanho: "P" }, quantity: 4 },
