@@ -2922,6 +2922,21 @@ it("a company that keeps a tax of what it owes leaves nothing open, but a person
   expect([await launched(bank, 3283.94, "SIM"), isPaid(debt)]).toEqual(["done", true]);
 });
 
+it("a company that keeps a tax of its contract's month leaves nothing open there either", async () => {
+  const bank = makeBank();
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const { id } = ana.records(PersonSchema).create({ name: "Tecelagem Jurema", cpfCnpj: "11222333000181" });
+  const servicos = [{ id: "1", servicoNome: "Aulas", quantidade: 1, valorUnitario: 1946 }];
+  const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf(ago(3)) } as const;
+  const pessoa = { id, nome: "Tecelagem Jurema" };
+  const month = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
+  await bank.says([1, 1848.7, "PIX RECEBIDO TECELAGEM JUREMA"]);
+  expect(await launched(bank, 1848.7)).toMatch(/sem .*97,30 de impostos retidos/);
+  expect([await launched(bank, 1848.7, "SIM"), bank.balance()]).toEqual(["done", 1848_70]);
+  const { situacao, valorTotal, divida } = orders(ana).get(month.id!);
+  expect([situacao, valorTotal, Number(divida ?? 0)]).toEqual(["FECHADO", 1946, 0]);
+});
+
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {
   const bank = makeBank();
   const conta = ana.records(PlanoContaSchema).create({ codigo: "91", nome: "Combustível da entrega", tipo: "D" });

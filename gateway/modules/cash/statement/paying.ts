@@ -7,12 +7,12 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective, openCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { changeOrder } from "../../orders/shared/orders.ts";
+import { changeOrder, orders } from "../../orders/shared/orders.ts";
 import { receivePayments } from "../../orders/shared/receiving.ts";
 import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
@@ -104,7 +104,11 @@ function payInvoices(
     left -= toCents(valor);
     if (!valor) return [];
     if (booked) return booked.id!;
-    if (sale) return receiveFor(context, sale, { ...line, valor });
+    if (sale) {
+      const movement = receiveFor(context, sale, { ...line, valor });
+      if (isWhole) letOff(context, sale.id!, dataHora);
+      return movement;
+    }
     const { payment } = bookPayment(context, title!.id!, {
       id: `extrato-${lancamentoId}-${newId()}`,
       situacao: "EFETIVADO",
@@ -117,6 +121,20 @@ function payInvoices(
     return payment.movimentoCaixaId!;
   });
   return { ids, left: left * Math.sign(amount) };
+}
+
+/** As what a sale counts as paid that its customer has paid to the tax office. */
+const WITHHELD = { nome: "Impostos retidos pelo cliente", naoMovimentaCaixa: true };
+
+/** Closes a sale of which a company has kept the taxes. Its price and its notes stay as they are. */
+function letOff(context: Context, id: string, createdAt?: string): void {
+  const valorPago = fromCents(openCents(orders(context).get(id)));
+  if (!valorPago) return;
+  const methods = context.records(PaymentMethodSchema);
+  const method =
+    methods.first({ match: WITHHELD }) ?? methods.create({ ...WITHHELD, tipoPagamento: "TRANSFERENCIA BANCARIA" });
+  const payment = { id: newId(), formaPagamentoId: method.id, valorPago, createdAt };
+  changeOrder(context, id, (stored) => receivePayments(context, stored, [payment]));
 }
 
 /** Ways in which a customer sends money to an account himself. */
