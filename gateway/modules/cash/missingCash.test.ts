@@ -4,6 +4,7 @@ import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -71,6 +72,37 @@ it.each([
     expect(closingNotes(await shop.closing(first.id)).map(plain)).toContainEqual(
       expect.stringMatching("entregues até o fechamento"),
     );
+  },
+);
+
+it.each([
+  ["all her cash", 220, "accepted"],
+  ["all but her change", 120, "waits"],
+  ["all her cash, and she closes last", 220, "last"],
+] as const)(
+  "none of what a colleague has counted and handed over, and is counted again: %s",
+  async (_, handed, when) => {
+    vi.useFakeTimers({ now: Date.now() - 10 * 3_600_000, toFake: ["Date"] });
+    const shop = makeShop(`handed${handed}${when}`, true);
+    await shop.open("rui", 300);
+    await shop.open("lia", 100);
+    vi.useRealTimers();
+    shop.sell("rui", 200);
+    shop.sell("lia", 120);
+    const counts = [() => shop.count("lia", 220), () => shop.count("rui", 500 + handed)];
+    for (const count of when === "last" ? counts.toReversed() : counts) {
+      const closing = await count();
+      if (when === "accepted") await shop.accept(closing, "stays");
+    }
+    const waiting = shop.people.ana.records(FechamentoCaixaSchema).list({ match: { situacao: "PENDENTE" } });
+    expect(waiting.map(({ diferenca }) => diferenca)).toEqual(waiting.map(() => 0));
+    for (const closing of waiting) await shop.accept(closing, "stays");
+    expect([shop.inSales(), shop.found(), shop.mustHold("rui"), shop.mustHold("lia")]).toEqual([
+      720,
+      0,
+      500 + handed,
+      220 - handed,
+    ]);
   },
 );
 

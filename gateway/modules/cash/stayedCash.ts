@@ -20,6 +20,7 @@ import {
   liesIn,
   looseCash,
   mustHold,
+  takeFrom,
   takeOver,
   useCounted,
   waitingIn,
@@ -177,6 +178,14 @@ const changeOf = (context: Context, turnoId = ""): Cents[] =>
     .list({ match: { turnoId, source: "ABERTURA", tipoPagamento: "DINHEIRO" } })
     .map(({ valor }) => toCents(valor));
 
+/** How much cash of before a turn's count may have found. */
+function broughtTo(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents[] {
+  const { totals, ofOffice } = slipsOf(context, turn, counted);
+  const found = foundIn(totals, counted);
+  // What the office has entered is no cash that was typed as another kind, unless it was counted as well.
+  return broughtIn(found).length ? broughtIn(withoutOffice(found, ofOffice)) : [];
+}
+
 /**
  * How much cash may have stayed in a drawer that nobody has opened, if a count of it has `brought` in so much. None if just as much was typed as
  * paid from there: that was hardly paid.
@@ -184,10 +193,7 @@ const changeOf = (context: Context, turnoId = ""): Cents[] =>
 function unopened(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): Cents[] {
   // A count that was rejected may have found it already.
   if (turn.comAbertura || changeOf(context, turn.id).length) return [];
-  const { totals, ofOffice } = slipsOf(context, turn, counted);
-  const found = foundIn(totals, counted);
-  // What the office has entered is no cash that was typed as another kind, unless it was counted as well.
-  const brought = broughtIn(found).length ? broughtIn(withoutOffice(found, ofOffice)) : [];
+  const brought = broughtTo(context, turn, counted);
   const paid = {
     turnoId: turn.id!,
     tipoPagamento: "DINHEIRO",
@@ -236,6 +242,40 @@ export function findStayed(context: Context, turn: TurnoCaixaJson, counted: Fech
   const about = { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" };
   carry(context, stayed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
   if (!last && !stayed) findOpening(context, turn, brought[0]);
+}
+
+/**
+ * Who has closed her till hands the cash to a colleague, with or without her change, and he counts it with his own: he finds just so much too much.
+ * There may be several such tills. Answers whether he has.
+ */
+export function findHanded(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): boolean {
+  const drawers = new Map(
+    countedBeside(context, turn, true).map(({ turnoId }) => [drawerOfTurn(context, turnoId), turnoId]),
+  );
+  const closed = [...drawers].map(([other, turnoId]) => ({
+    other,
+    there: liesIn(context, other),
+    change: addCents(changeOf(context, turnoId)),
+  }));
+  const brought = closed.length ? broughtTo(context, turn, counted) : [];
+  const isFound = (some: { part: Cents }[]) => {
+    const all = addCents(some.map(({ part }) => part));
+    return all >= LEAST_CHANGE && brought.some((more) => Math.abs(more - all) <= MISCOUNTED);
+  };
+  const whole = closed.map(({ other, there }) => ({ other, part: there }));
+  const withoutChange = closed.map(({ other, there, change }) => ({ other, part: Math.max(0, there - change) }));
+  const handed = [whole, withoutChange].flatMap((all) => [...all.map((one) => [one]), all]).find(isFound) ?? [];
+  const about = { reason: `contado no caixa de ${turn.operadorNome}`, descricao: "Dinheiro de outra gaveta" };
+  for (const { other, part } of handed) takeFrom(context, turn, other, part, about);
+  const gaveta = drawerOf(turn);
+  carry(
+    context,
+    addCents(handed.map(({ part }) => part)),
+    { gaveta, turnoId: "" },
+    { gaveta, turnoId: turn.id! },
+    { sourceId: turn.id!, descricao: "Dinheiro que um colega entregou" },
+  );
+  return handed.length > 0;
 }
 
 /**

@@ -186,7 +186,7 @@ export function compare(
   return withLines({ ...learned, ...told }, brought ? lines.map(asPaid) : lines);
 }
 
-function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {
+export function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {
   const counted: FechamentoCaixaRapidoRequestJson = {};
   for (const { field, modalidade } of countedKinds)
     counted[field] = apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;

@@ -187,15 +187,19 @@ export function useCounted(context: Context, drawer: string, amount: Cents, reas
 /** Movements of one moment stand some milliseconds ahead, one after the other, and so does the end of their turn. */
 const MOMENT = 50;
 
-/** The last closings of the drawers with which nobody has worked since a turn began, beside its own: the newest first. */
-export function countedBeside(context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson[] {
+/**
+ * The last closings of the drawers with which nobody has worked since a turn began, beside its own: the newest first. `meanwhile`: of those that were
+ * closed since then.
+ */
+export function countedBeside(context: Context, turn: TurnoCaixaJson, meanwhile = false): FechamentoCaixaJson[] {
   const open = turns(context).list({ match: { aberto: true } });
   // What she has done since may have begun a turn without any cash.
   const isUsed = (one: TurnoCaixaJson) => one.comAbertura || cashIn(context, one) !== 0;
   const taken = new Set([turn, ...open.filter(isUsed)].map(drawerOf));
   const begun = Date.parse(turn.inicio!) + MOMENT;
   return [...firstCounts(context), ...[...allWaiting(context).values()].map(([last]) => last)]
-    .filter((closing) => Date.parse(closing.dataHoraFinal!) <= begun && !taken.has(drawerOfClosing(context, closing)))
+    .filter((closing) => Date.parse(closing.dataHoraFinal!) > begun === meanwhile)
+    .filter((closing) => !taken.has(drawerOfClosing(context, closing)))
     .toSorted((a, b) => b.dataHoraFinal!.localeCompare(a.dataHoraFinal!));
 }
 
@@ -210,6 +214,23 @@ function heirOf(context: Context, drawer: string): string | undefined {
   });
   const heir = drawerOf(turns(context).find(left?.sourceId ?? "") ?? { operadorId: drawer });
   return heir === drawer ? undefined : heir;
+}
+
+/** Cash of another drawer, of which a closing that waits may have `counted` a part, lies in that of a turn from now on. */
+export function takeFrom(
+  context: Context,
+  turn: TurnoCaixaJson,
+  other: string,
+  part: Cents,
+  {
+    counted = part - Math.max(0, mustHold(context, other)),
+    reason = `troco para ${turn.operadorNome}`,
+    descricao = "Dinheiro de outra gaveta, para a abertura",
+  } = {},
+): void {
+  useCounted(context, other, counted, reason);
+  const [from, to] = [other, drawerOf(turn)].map((gaveta) => ({ gaveta, turnoId: "" }));
+  carry(context, part, from, to, { sourceId: turn.id!, descricao });
 }
 
 /**
@@ -233,15 +254,7 @@ export function takeOver(context: Context, turn: TurnoCaixaJson, amount: Cents, 
     .toSorted((a, b) => b.fit - a.fit);
   for (const { other, there } of swapped ? [{ other: swapped, there: amount }] : others) {
     const part = Math.min(missing, there);
-    const counted = other === swapped ? part : part - Math.max(0, mustHold(context, other));
-    useCounted(context, other, counted, `troco para ${turn.operadorNome}`);
-    carry(
-      context,
-      part,
-      { gaveta: other, turnoId: "" },
-      { gaveta, turnoId: "" },
-      { sourceId: turn.id!, descricao: "Dinheiro de outra gaveta, para a abertura" },
-    );
+    takeFrom(context, turn, other, part, other === swapped ? { counted: part } : {});
     missing -= part;
   }
   return amount - missing;
