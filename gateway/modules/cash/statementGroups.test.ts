@@ -112,6 +112,20 @@ it("money of boletos is there once, whether the statement is read first or the b
   expect(await post("/boletos/retorno", { nome: "y.ret", conteudo: file })).toMatchObject({
     problemas: [expect.stringContaining("88,00 pagos a mais")],
   });
+  // He gets all of it back, though a part had gone to the fine, and owes nothing again.
+  const [fined] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [due(145)]);
+  const { boletoList: late } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    ...{ carteiraId: carteira.id, contaIds: [fined!.id] },
+  });
+  bookPayment(ana, fined!.id!, { id: newId(), situacao: "EFETIVADO", valor: 140, tipoPagamento: "DINHEIRO" });
+  const third = { ...told[0]!, boletoId: late[0]!.id!, nossoNumero: late[0]!.nossoNumero!, paid: 145_00 };
+  await post("/boletos/retorno", { nome: "z.ret", conteudo: written(returned("341", [third], ago(0))) });
+  await bank.says([0, 145, "LIQUIDACAO COBRANCA"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
+  await bank.says([0, -145, "PIX ENVIADO PADARIA SOL"]);
+  const back = (await bank.lines("PENDENTE")).find(({ valor }) => valor === -145)!;
+  expect(await bank.launches(back.id)).toMatch(/140,00 são o saldo da carta .+ Os outros R\$\s5,00 também voltam/);
+  expect(await bank.launches(back.id, "SIM")).toBe("done");
   // Paid on the last day of its discount, and credited on the next one.
   const [early] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [due(2600)]);
   const offered = keepTitle(ana, { ...early!, descontoDiaValor: 100 }, early!);

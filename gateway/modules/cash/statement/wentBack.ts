@@ -16,7 +16,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { isWholeSale, payBack, unpaidReturns } from "../../policies/shared/moneyBack.ts";
 import { finishedReturnsOf, refundFor, returns } from "../../policies/shared/returns.ts";
 import { PAID_TWICE } from "../../titles/shared/paidTwice.ts";
-import { FOUND, payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
+import { payRestBack, SOLD, TOO_MUCH } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { isCustomersMoney } from "../letterEntries.ts";
 import { around } from "../shared/balances.ts";
@@ -165,7 +165,7 @@ const isOfWholeSale = (context: Context, { origem, origemId = "" }: CartaCredito
 
 /**
  * A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him, or with it the freight of these goods. Of
- * money that the bank's statement had found to be too much, it may be a little less than what had come.
+ * money that nobody had owed, it may be a little less than what had come.
  */
 function letterPaidOut(
   context: Context,
@@ -175,7 +175,7 @@ function letterPaidOut(
   if (valor >= 0) return undefined;
   const all = context.records(CartaCreditoSchema);
   const exact = all.list({ match: { situacao: "ABERTA", saldo: -valor } });
-  const found = all.list({ match: { situacao: "ABERTA", origem: FOUND } });
+  const found = all.list({ match: { situacao: "ABERTA", origem: TOO_MUCH } });
   const isNearly = ({ saldo = 0 }: CartaCreditoJson) => saldo < -valor && saldo >= -valor * NEARLY_ALL;
   const returned = all
     .list({ match: { situacao: "ABERTA", origem: "DEVOLUCAO" } })

@@ -31,6 +31,9 @@ function withPrice(context: Context, letter: CartaCreditoJson): { issued: CartaC
 /** Where letters come from whose money the bank's statement has found to be too much. */
 export const FOUND = "EXTRATO";
 
+/** Where letters come from for money that nobody had owed: the statement has found it, or a boleto was paid that had been paid otherwise. */
+export const TOO_MUCH = [FOUND, "BOLETO"];
+
 /** Issues a letter for money that the bank's statement has brought; answers the id of the title that it pays. */
 export const priceOfFound = (context: Context, letter: CartaCreditoJson): string =>
   withPrice(context, { ...letter, origem: FOUND, origemId: newId() }).title.id!;
