@@ -43,6 +43,10 @@ it("knows a move from another change, and moves a series by as much as its day",
     startTime: "2027-03-01T16:00:00.000Z",
     endTime: "2027-03-01T16:30:00.000Z",
   });
+  // The answer to the first try was lost: the series is there already.
+  const there = { ...series, startTime: "2027-03-01T16:00:00Z", endTime: "2027-03-01T16:30:00Z" };
+  const { startTime, endTime } = forSeries(there, day, moved);
+  expect([startTime, endTime]).toEqual(["2027-03-01T16:00:00.000Z", "2027-03-01T16:30:00.000Z"]);
 });
 
 it("gives its series what was changed on one day, and leaves there what this day had alone", () => {

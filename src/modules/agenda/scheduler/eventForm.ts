@@ -87,13 +87,17 @@ const ofDay = ["id", "seriesId", "originalStart", "startTime", "endTime", "statu
 export function forSeries(series: Evento, before: Evento, after: Evento): Evento {
   const time = (stamp: string | undefined) => Date.parse(stamp ?? "");
   const changes = changedMembers(after, before).filter((name) => !ofDay.includes(name));
-  const start = time(series.startTime) + time(after.startTime) - time(before.startTime);
-  const longer = time(after.endTime) - time(after.startTime) - (time(before.endTime) - time(before.startTime));
+  const isAt = (day: Evento) => (time(series.startTime) - time(day.startTime)) % 86_400_000 === 0;
+  // It may be there already: the answer to a first try was lost, or the day only comes back to the hour of the others.
+  const shift = isAt(after) && !isAt(before) ? 0 : time(after.startTime) - time(before.startTime);
+  const start = time(series.startTime) + shift;
+  const lengthOf = ({ startTime, endTime }: Evento) => time(endTime) - time(startTime);
+  const longer = lengthOf(series) === lengthOf(after) ? 0 : lengthOf(after) - lengthOf(before);
   return {
     ...series,
     ...Object.fromEntries(changes.map((name) => [name, after[name as keyof Evento]])),
     ...(changes.includes("resources") && { resources: resourcesOf(series, before, after) }),
     startTime: new Date(start).toISOString(),
-    endTime: new Date(start + time(series.endTime) - time(series.startTime) + longer).toISOString(),
+    endTime: new Date(start + lengthOf(series) + longer).toISOString(),
   };
 }
