@@ -266,7 +266,11 @@ class Portal extends PortalBaseService {
       ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day })
       : this.call(calls.listSlots, { resourceId, day, replacesId });
   listAppointments = () => this.call(calls.listAppointments, {});
-  cancelAppointment = (id: string) => this.call(calls.cancelAppointment, { id });
+  async cancelAppointment(id: string): Promise<void> {
+    await this.call(calls.cancelAppointment, { id });
+    // The same time is booked anew then, also if the answer about the first booking was lost.
+    this.once.forget("appointment");
+  }
   createAppointment = async (wish: CreateAppointmentRequestJson) =>
     (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
       .appointment!;
