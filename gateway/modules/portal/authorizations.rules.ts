@@ -85,18 +85,28 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
   );
 }
 
-/** Tells the customer that the reservation has ended, so that he does not come. */
+/** Tells the customer that his request has ended, so that he does not come. */
 function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partnership }: PedidoJson): void {
+  if (!pessoa.email) return;
   const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
-  if (!pessoa.email || !event) return;
-  const { day, time } = wallOf(event.startTime!, zoneOf(context, event.scheduleId));
+  const { day, time } = event ? wallOf(event.startTime!, zoneOf(context, event.scheduleId)) : {};
   const { partnershipId: convenio = "", partnershipName: name } = partnership ?? {};
   const { identification: empresa = "" } = context.orgs.get(context.orgId);
+  const [subject, end, next] = day
+    ? [
+        "O seu horário não está mais reservado",
+        `o horário de ${dayText(day)} às ${time} voltou para a agenda`,
+        "outro horário",
+      ]
+    : ["O seu pedido não vale mais", "o pedido foi cancelado", "de novo"];
   sendMail(context, {
     to: pessoa.email,
-    subject: `O seu horário não está mais reservado: ${name}`,
-    text: `${greeting(pessoa.nome)}.\n\nO pagamento não chegou a tempo, e o horário de ${dayText(day)} às ${time} voltou para a agenda. Se ainda quiser o atendimento, peça outro horário.`,
-    action: { text: "Escolher outro horário", path: `/portal/convenios?${new URLSearchParams({ empresa, convenio })}` },
+    subject: `${subject}: ${name}`,
+    text: `${greeting(pessoa.nome)}.\n\nO pagamento não chegou a tempo, e ${end}. Se ainda quiser o atendimento, peça ${next}.`,
+    action: {
+      text: day ? "Escolher outro horário" : "Pedir de novo",
+      path: `/portal/convenios?${new URLSearchParams({ empresa, convenio })}`,
+    },
   });
 }
 

@@ -406,6 +406,7 @@ describe("an authorization", () => {
       integration: { gateway: "PIX", gatewayPix: { chavePix: cpfs.ana } },
     });
     const made = [];
+    await ask(customers.bia);
     for (const clock of ["09:00", "09:30", "10:00"]) made.push((await ask(customers.bia, clock)).authorization);
     expect(await outcome(ask(customers.bia, "10:30"))).toContain("à espera de pagamento");
     endHolds(system, new Date(Date.now() + 31 * 60_000));
@@ -414,6 +415,9 @@ describe("an authorization", () => {
       subject.includes("não está mais reservado"),
     );
     expect([told.length, told[0]!.text]).toEqual([3, expect.stringContaining("06/01/2027 às 10:00")]);
+    // Without a time she would come any day.
+    const subjects = mailsTo(world.store, "bia@x.example").map(({ subject }) => subject);
+    expect(subjects).toContain("O seu pedido não vale mais: Clínica");
 
     const owner = system.records(PersonSchema).get(ids.clinic);
     const resource = system.records(ResourceSchema).get(ids.resource);
