@@ -197,6 +197,8 @@ function moveAuthorized(context: Context, event: EventJson, startTime: string): 
   const slot = slotsOf(context, resourceId, day, event).slots!.find((free) => free.startTime === startTime);
   if (!slot) throw taken();
   const moved = changeEvent(context, event.id!, (stored) => ({ ...stored, ...slot }), { ignoreConflicts: true }).event!;
+  // He knows where he has put it himself.
+  endNotice(context, event);
   tellBooked(context, moved, event.serviceName || event.title!, event);
   return moved;
 }
