@@ -343,6 +343,18 @@ describe("a customer", () => {
       { email: "dona@x.example", phone: "31900000001" },
       { email: "novo@x.example", phone: "31900000002" },
     ]);
+    // The staff give the access to somebody who stands nowhere in the register.
+    const padaria = system.records(PersonSchema).get(person.id!);
+    system.records(PersonSchema).update(person.id!, { ...padaria, cpfCnpj: "11222333000181" });
+    await call(staff, "PUT", "/portal-users", { id, portalUser: { email: "outra@x.example" } });
+    const customer = { ...accounts(system).get(id), status: "active" };
+    const other = new Context(world.store, { orgId: "loja", customer });
+    await call(other, "PUT", "/portal/profile", { name: "Padaria", phone: "31900000003" });
+    expect(system.records(PersonSchema).get(person.id!).contacts).toMatchObject([
+      { email: "dona@x.example", phone: "31900000001" },
+      { email: "novo@x.example", phone: "31900000002" },
+      { email: "outra@x.example", phone: "31900000003" },
+    ]);
   });
 
   it("can't write to strangers by changing her address again and again, nor be called like others unseen", async () => {

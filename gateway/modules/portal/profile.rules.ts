@@ -115,7 +115,8 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
       throw invalid("Este e-mail não pode ser usado. Fale com a empresa.", "email");
     const { contacts = [] } = person;
     const main = ownContact(person, account.email);
-    const called = withClaimed(main ?? { id: newId(), name: fullName }, "phone", clean(phone, 30));
+    const own = main ?? withClaimed({ id: newId(), name: fullName }, "email", account.email ?? "");
+    const called = withClaimed(own, "phone", clean(phone, 30));
     const contact = newEmail ? withClaimed(called, "email", newEmail) : called;
     // The account first: it does not wait for the register to tell of her new address.
     if (newEmail && newEmail !== account.email) moveEmail(context, account, newEmail, { name: fullName });
@@ -123,7 +124,7 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     const saved = context.records(PersonSchema).update(person.id!, {
       ...person,
       name: fullName,
-      contacts: main ? contacts.map((one) => (one === main ? contact : one)) : [contact],
+      contacts: main ? contacts.map((one) => (one === main ? contact : one)) : [...contacts, contact],
       ...(address && { address: withAddress(context, person, address) }),
     });
     return profileOf(context, saved);

@@ -24,6 +24,7 @@ import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { customerNotes } from "../../../../src/modules/orders/shared/customerNotes.ts";
+import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../../core/context.ts";
 import { brandOf } from "../../identity/shared/brand.ts";
 import { offeredItems } from "../../orders/shared/offered.ts";
@@ -54,9 +55,10 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
   };
 }
 
-/** Of a company's contacts, the one who signs in: the others are not hers to change. */
-export const ownContact = ({ contacts = [] }: PersonJson, email = "") =>
-  contacts.find((contact) => contact.email?.trim().toLowerCase() === email) ?? contacts[0];
+/** Of a company's contacts, the one who signs in: the others are not hers to change. The staff may have given the access to none of them. */
+export const ownContact = (person: PersonJson, email = "") =>
+  person.contacts?.find((contact) => contact.email?.trim().toLowerCase() === email) ??
+  (isCompany(person) ? undefined : person.contacts?.[0]);
 
 export function personView(
   context: Context,
