@@ -99,6 +99,17 @@ it("has one next cycle, whoever renews", async () => {
   ]);
 });
 
+it("on boxes goes on with boxes, also when the product is sold by the bottle by now", async () => {
+  at("2027-03-10");
+  const products = ana.records(ProdutoSchema);
+  const water = { nome: "Água", situacao: "ATIVO" };
+  products.create({ ...water, un: "CX", valorUnitario: 60 }, "agua");
+  const march = await make({}, { servicos: [], produtos: [{ produtoId: "agua", quantidade: 2 }] });
+  products.update("agua", { ...products.get("agua"), un: "UN", valorUnitario: 5 });
+  const april = await post(march, "clone", { useCurrentPrices: true });
+  expect([april.valorTotal, april.produtos![0]!.un]).toEqual([120, "CX"]);
+});
+
 it("goes on with the customer as he is by now, and with what was typed for the contract", async () => {
   at("2027-03-10");
   const people = ana.records(PersonSchema);

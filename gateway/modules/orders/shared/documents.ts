@@ -4,6 +4,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
+import { isOtherUnit } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
 import { fromCents } from "../../../../src/core/money/money.ts";
 import { isDocumentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -324,8 +325,10 @@ export function copyOf(
       const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
       return Boolean(service && (service.valorUnitario || order.partnership?.partnershipId));
     }
-    const { produtoId = "", variationProductId, tabelaPreco } = line as PedidoProdutoJson;
+    const { produtoId = "", variationProductId, tabelaPreco, un } = line as PedidoProdutoJson;
     const product = produtoId ? context.records(ProdutoSchema).find(variationProductId || produtoId) : undefined;
+    // A contract on boxes goes on with them when the product is sold by the bottle: its price there is none for a box.
+    if (goesOn && un && isOtherUnit(un, product?.un)) return false;
     return Boolean(product && listPrice(context, order, product, tabelaPreco || undefined));
   };
   // Agreed prices are those of today, as is what goes on to the professional.

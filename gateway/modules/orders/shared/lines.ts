@@ -595,7 +595,8 @@ function registerLine(
     // By which table it was priced. Only the document as a whole gets another one, with its prices.
     tabelaPreco: isSame ? stored.tabelaPreco : line.tabelaPreco || order.tabelaPreco,
     nome: describedAs(context, line.nome, product.nome, isSame ? stored.nome : undefined),
-    un: (isSame && stored.un) || product.un,
+    // Contracts go on in the unit in which they were made.
+    un: (isSame && stored.un) || (line.contractLineId && line.un) || product.un,
     codigo: (isSame && stored.codigo) || ownCode(product),
     ncm: product.ncm,
     codigoAnp: product.codigoAnp,
