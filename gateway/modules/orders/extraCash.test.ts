@@ -23,7 +23,8 @@ function told(
     | "keeps service"
     | "keeps goods"
     | "keeps returns"
-    | "keeps discounts",
+    | "keeps discounts"
+    | "keeps dear goods",
 ): string[] {
   const lines: string[] = [];
   for (let week = 0; week < 6; week++) {
@@ -104,13 +105,17 @@ function told(
         const valorPago = 300 - descontoValor;
         const payment = { ...cash, formaPagamentoId: descontoValor ? "off" : "cash", valorPago, descontoValor };
         extra.add({ valorTotal: valorPago, pagamentos: [payment] });
+        // What strangers have paid in cash leaves their sales, and he pays the small rest by Pix.
+        const isTaken = who === cashiers[1] && week > 4 && ivo === "keeps dear goods";
+        const totalVisto = isTaken ? { saiu: { [who.user.id!]: 300 } } : undefined;
+        extra.add({ valorTotal: 20, totalVisto, pagamentos: [{ ...cash, tipoPagamento: "PIX", valorPago: 20 }] });
       }
     lines.push(...extra.lines(note));
   }
   return lines.map((line) => line.replaceAll("\u00a0", " "));
 }
 
-it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, takes more out of sales or off accounts, or gives more discounts for cash", () => {
+it("names who suddenly gets no differences for exchanges, gives back cash in place of goods, brings or serves for nothing, takes more out of sales, however they are paid, or off accounts, or gives more discounts for cash", () => {
   const start = Date.now();
   expect(told(start, "honest")).toEqual([]);
   expect(told(start + 20 * WEEK, "keeps differences")).toEqual([
@@ -133,5 +138,8 @@ it("names who suddenly gets no differences for exchanges, gives back cash in pla
   ]);
   expect(told(start + 140 * WEEK, "keeps discounts")).toEqual([
     "Descontos por pagar em dinheiro, por semana: Ivo R$ 720,00 (antes, com tantas vendas, R$ 180,00)",
+  ]);
+  expect(told(start + 160 * WEEK, "keeps dear goods")).toEqual([
+    "Itens tirados de vendas antes do pagamento, por semana: Ivo R$ 8.640,00 (antes, com tantas vendas, R$ 2.006,56)",
   ]);
 });

@@ -46,6 +46,7 @@ const kinds = {
   refunded: ["Devoluções pagas em dinheiro", "devoluções"],
   fees: ["Taxas de entrega recebidas em dinheiro", "entregas"],
   service: ["Taxas de serviço que faltam em vendas pagas em dinheiro", "vendas"],
+  gone: ["Itens tirados de vendas antes do pagamento", "vendas"],
   left: ["Itens tirados de vendas pagas em dinheiro", "vendas"],
   returned: ["Devoluções que baixaram contas pagas em dinheiro", "contas"],
   off: ["Descontos por pagar em dinheiro", "vendas"],
@@ -55,7 +56,7 @@ type Kind = Exclude<keyof typeof kinds, "off"> | `off ${string}`;
 type Week = Partial<Record<Kind, DealtBy>>;
 
 /** What depends on the season, or on how many have heard of an offer, only colleagues' customers tell. */
-const needsColleagues = (kind: Kind): boolean => kind === "returned" || kind.startsWith("off ");
+const needsColleagues = (kind: Kind): boolean => kind === "returned" || kind === "gone" || kind.startsWith("off ");
 
 const together = (all: readonly Dealt[]): Dealt => ({
   count: addCents(all.map(({ count }) => count)),
@@ -94,6 +95,9 @@ export function costsMore(weeks: readonly DealtBy[], name: string): { now: Cents
   }
   return undefined;
 }
+
+/** So much of what is sold leaves again wherever somebody has begun to serve tables, or to enter goods while customers still choose. */
+const LEAVES_ANYWHERE = 0.05;
 
 /** What was paid to somebody in cash, and what its way to pay took off. */
 interface PaidInCash {
@@ -162,6 +166,7 @@ export class ExtraCash {
     if (worth && cash) this.put("paid", byLetter[0]!.userId, 0, -Math.min(worth, cash));
     if (cash && sale.delivery?.address?.address) this.put("fees", inCash[0]!.userId, 1, -toCents(sale.valorFrete));
     if (cash && sale.tipo !== "os") this.addLeft(sale, inCash[0]!.userId);
+    if (payments.length && sale.tipo !== "os") this.addGone(sale, (inCash[0] ?? payments[0]!).userId);
     for (const { userId, formaPagamentoId, descontoValor, valorPago } of inCash) {
       const off = toCents(descontoValor);
       const cents = toCents(valorPago) + off;
@@ -192,6 +197,17 @@ export class ExtraCash {
         this.put(kind, userId, cents, own.kind === kind ? off : 0);
   }
 
+  /**
+   * Some enter goods while customers still choose, in each week as often, however these pay. Who has kept the cash of somebody who is gone may pay
+   * the small rest of it with his own card.
+   */
+  private addGone(sale: PedidoJson, receiver = ""): void {
+    const gone = goneFrom(sale);
+    const asked = toCents(sale.valorTotal) + addCents(gone.map(([, cents]) => cents));
+    for (const id of new Set([receiver, sale.userId])) this.put("gone", id, asked, 0);
+    for (const [id, cents] of gone) this.put("gone", id, 0, cents);
+  }
+
   /** Customers who try goods at home bring about half of them back, and one more may be said to have come. */
   private addLeft(sale: PedidoJson, receiver?: string): void {
     const gone = goneFrom(sale);
@@ -210,10 +226,13 @@ export class ExtraCash {
       const [what, of] = kinds[kind.split(" ")[0] as keyof typeof kinds];
       if (needsColleagues(kind) && Object.keys(own).length < 2) return [];
       const names = Object.keys(own).flatMap((name) => {
-        const more = costsMore(
-          weeks.map((one) => one[kind] ?? {}),
-          name,
-        );
+        const moreOf = (one: Kind) =>
+          costsMore(
+            weeks.map((all) => all[one] ?? {}),
+            name,
+          );
+        const more = kind === "left" && moreOf("gone") ? undefined : moreOf(kind);
+        if (kind === "gone" && more && more.now < LEAVES_ANYWHERE * own[name]!.worth) return [];
         if (!more || !tellsAgain(told, `${kind} ${name}`, more.now - more.usual)) return [];
         const [now, usual] = [more.now, more.usual].map((cents) => formataDinheiro(fromCents(Math.abs(cents))));
         return `${name} ${now} (antes, com tantas ${of}, ${usual})`;
