@@ -103,10 +103,14 @@ function endOutdatedTexts(context: Context, order: PedidoJson): void {
   }
 }
 
+/** What texts name beside the terms: since when it holds, and its number. */
+const namedOf = ({ contract }: PedidoJson): string => [contract?.startDate, contract?.number].join();
+
 joinSales("signatures", {
   stored: (context, order, before) => {
-    if (before && (amountsOf(order) !== amountsOf(before) || agreed(order) !== agreed(before)))
-      endOutdatedTexts(context, order);
+    if (!before) return;
+    const hasChanged = [amountsOf, agreed, namedOf].some((of) => of(order) !== of(before));
+    if (hasChanged || !isSameCustomer(order, before)) endOutdatedTexts(context, order);
   },
   complete: (context, order, before) => {
     if (!before) return order;

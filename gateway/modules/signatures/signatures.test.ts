@@ -489,6 +489,31 @@ it("fills a text from its record, names what is missing, and locks it when it is
   );
 });
 
+it("lets nobody sign a contract whose sale turned out to be somebody else's, or to begin on another day", async () => {
+  ana.records(PersonSchema).create({ name: "Rita Prado Lima" }, "rita-lima");
+  const begins = "2027-04-05T03:00:00Z";
+  const linkAfter = async (change: (stored: PedidoJson) => PedidoJson) => {
+    const { id = "" } = await order();
+    const contract = { recurrenceType: "MONTHLY", startDate: begins };
+    changeOrder(ana, id, (stored) => ({ ...stored, contract }), { right: null });
+    const legalDocument = {
+      source: { type: "contrato", id },
+      blocks: [{ id: "1", type: "BLOCK_TYPE_CLAUSE", title: "{{pessoa.nome}}", text: "Desde {{contrato.inicio}}." }],
+      parties: [{ id: "1", name: "Rita Prado", email: "engano@x.example", role: "PARTY_ROLE_CONTRACTOR" }],
+    } as const;
+    const made = (await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", { legalDocument })).legalDocument;
+    await post(`/legaldocs/${made.id}/approve`);
+    await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
+    changeOrder(ana, id, change, { right: null });
+    return outcome(get(`/public/esign/${tokenOf("engano@x.example")}`, visitor));
+  };
+  expect([
+    await linkAfter((stored) => ({ ...stored, obs: "Entregar cedo" })),
+    await linkAfter((stored) => ({ ...stored, pessoa: { id: "rita-lima", nome: "Rita Prado Lima" } })),
+    await linkAfter((stored) => ({ ...stored, contract: { ...stored.contract, startDate: "2027-05-05T03:00:00Z" } })),
+  ]).toEqual(["done", expect.stringContaining("foi cancelado"), expect.stringContaining("foi cancelado")]);
+});
+
 it("a contract's text names the price at which it goes on, also after its month was paid", async () => {
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
   const services = (valorUnitario: number) => [{ servicoId: "cafe", quantidade: 1, valorUnitario }];
