@@ -494,7 +494,7 @@ it("lets nobody sign a contract whose sale turned out to be somebody else's, or 
   const begins = "2027-04-05T03:00:00Z";
   const linkAfter = async (change: (stored: PedidoJson) => PedidoJson) => {
     const { id = "" } = await order();
-    const contract = { recurrenceType: "MONTHLY", startDate: begins };
+    const contract = { recurrenceType: "MONTHLY", startDate: begins } as const;
     changeOrder(ana, id, (stored) => ({ ...stored, contract }), { right: null });
     const legalDocument = {
       source: { type: "contrato", id },

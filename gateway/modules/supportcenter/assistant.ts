@@ -182,7 +182,7 @@ async function reply(context: Context, id: string): Promise<void> {
 }
 
 /** Hands the case over to the team: it rings for operators, or waits in the queue with the reason. */
-function handOver(context: Context, item: CaseJson, reason: string): void {
+export function handOver(context: Context, item: CaseJson, reason: string): void {
   const name = item.botAgentName || "O assistente";
   const free = addLine(
     context,

@@ -45,12 +45,16 @@ function demandWay(audit: { revertedAt?: string; revertWindowUntil?: string }): 
     throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
 }
 
-/** The last messages of a case, newest first, without notes, system lines and automatic messages. */
+/** The last messages of a case, newest first, without notes, system lines, automatic messages and those that did not arrive. */
 const recentOf = (context: Context, id: string): CaseInteractionJson[] =>
   messagesOf(context)
     .list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 })
     .filter(
-      ({ isInternal, isSystem, channelMetadata }) => !isInternal && !isSystem && channelMetadata?.automatic !== "true",
+      ({ isInternal, isSystem, channelMetadata }) =>
+        !isInternal &&
+        !isSystem &&
+        channelMetadata?.automatic !== "true" &&
+        channelMetadata?.delivery_status !== "FAILED",
     );
 
 /** Works out again how long the customer has waited and how much is unread, after messages were moved. */
@@ -65,22 +69,23 @@ function renewTurn(context: Context, id: string): void {
   });
 }
 
-/** Reopens the case if messages that were moved into it still wait for an answer. */
-function wake(context: Context, id: string): void {
+/** Reopens the case if messages still wait for an answer, such as those that were moved into it. Returns whether there are any. */
+export function wake(context: Context, id: string): boolean {
   renewTurn(context, id);
   const item = casesOf(context).get(id);
   const recent = recentOf(context, id);
   const answer = recent.findIndex(({ authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR");
   const waiting = recent.slice(0, answer < 0 ? undefined : answer);
-  if (!waiting.length) return;
+  if (!waiting.length) return false;
   const status = item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING";
   changeCase(context, id, {
-    ...(!isOpen(item) && { status, resolvedAt: undefined, csatAskedAt: undefined }),
+    ...(!isOpen(item) && { status, resolvedAt: undefined, closedAt: undefined, csatAskedAt: undefined }),
     unreadCount: Math.max(item.unreadCount ?? 0, waiting.length),
     waitingSince: waiting.at(-1)!.createdAt,
     lastVisitorMessageAt: waiting[0]!.createdAt,
   });
   if (!item.operatorId) leaveUntaken(context, id, []);
+  return true;
 }
 
 function moveMessage(context: Context, message: CaseInteractionJson, caseId: string, more: CaseInteractionJson): void {

@@ -977,6 +977,22 @@ it("drops what blocked contacts write, and tells why a message did not arrive", 
   expect(await spoken(item!.id!)).toHaveLength(3);
 });
 
+it("lets a customer wait whom the answer has not reached, also if the conversation was ended with it", async () => {
+  setHabits(system, "cliente-1", { hasNoWhatsApp: true });
+  const { id = "" } = rita("Chega hoje?").case!;
+  const asked = Date.now();
+  later(SECOND);
+  for (const text of ["Chega sim.", "Até as 18h."]) await send(camila, id, text);
+  await act(camila, id, "resolve");
+  later(SECOND);
+  expect(casesOf(system).get(id)).toMatchObject({
+    status: "CASE_STATUS_IN_SERVICE",
+    operatorId: "camila",
+    waitingSince: new Date(asked).toISOString(),
+  });
+  expect(heard(camila).at(-1)).toBe("Rita");
+});
+
 it("sends nothing through a connection that is away, and says so", async () => {
   const { id = "" } = rita("Oi").case!;
   const { id: interactionId } = await send(camila, id, "São R$ 10");
