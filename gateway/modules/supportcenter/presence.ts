@@ -2,7 +2,7 @@
 import type { OperatorViewingJson } from "#schema/supportcenter/operator/operator_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
-import { presence, publish } from "../../core/realtime.ts";
+import { guestsLately, presence, publish } from "../../core/realtime.ts";
 import { statusOf } from "../teamchat/shared/status.ts";
 import { whileRunning } from "../../core/starting.ts";
 
@@ -18,6 +18,12 @@ const screens = whileRunning(new Map<string, Map<string, Screen>>());
 export const consoles = {
   isOpen: (orgId: string, userId: string): boolean =>
     presence(channelAddress("supportcenter-operator", { org: orgId, user: userId })).length > 0,
+};
+
+/** Whether a visitor has a page of the company's sites open, or had one a moment ago; replaced in tests. */
+export const visits = {
+  isGoingOn: ({ orgId }: Context, visitorId: string): boolean =>
+    guestsLately(channelAddress("supportcenter-visitors-presence", { org: orgId })).has(visitorId),
 };
 
 const open = (orgId: string): Screen[] =>

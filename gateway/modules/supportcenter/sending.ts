@@ -32,6 +32,7 @@ import {
 import { demandUnblocked, kindOf, ownerOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
+import { visits } from "./presence.ts";
 import { ADDRESS, contactOf, ON_ALL_PAGES, VISITOR } from "./shared/customerView.ts";
 import { checkTemplate, isOfficial } from "./templates.ts";
 
@@ -124,7 +125,7 @@ const isOn = (way: Way, { channelId = "", channelMetadata }: CaseInteractionJson
   way.visitorId === writer &&
   (!channelMetadata?.[ADDRESS] || addressKey(way.recipient!) === channelMetadata[ADDRESS]);
 
-/** All ways to reach the contacts of the case, that of the last message first. */
+/** All ways to reach the contacts of the case: first that of the last message, unless its writer has left the site. */
 function waysOf(context: Context, item: CaseJson): Way[] {
   const last = lastWordIn(context, item);
   const writer = last ? contactOf(context, last) : "";
@@ -150,16 +151,15 @@ function waysOf(context: Context, item: CaseJson): Way[] {
   // Use a deleted channel only if there is no other way.
   if (!found.some(({ sentMessageLocked }) => !sentMessageLocked))
     found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
-  const place = (way: Way) =>
-    last && isOn(way, last, writer)
-      ? 0
-      : way.channelId === item.channelId
-        ? 1
-        : way.sentMessageLocked
-          ? 4
-          : way.channel === item.channelOrigin
-            ? 2
-            : 3;
+  // Who has left the site may never read an answer there: it goes to the address that he has given.
+  const isGone = last?.channel === "CHANNEL_WEB" && last.channelId && !visits.isGoingOn(context, writer);
+  const place = (way: Way) => {
+    if (isGone && way.visitorId === writer && way.channel !== "CHANNEL_WEB" && !way.sentMessageLocked) return 0;
+    if (last && isOn(way, last, writer)) return isGone ? 1 : 0;
+    if (way.channelId === item.channelId) return 1;
+    if (way.sentMessageLocked) return 4;
+    return way.channel === item.channelOrigin ? 2 : 3;
+  };
   const ways = new Map(found.reverse().map((way) => [`${way.channelId} ${way.recipient}`, way]));
   return [...ways.values()].reverse().sort((a, b) => place(a) - place(b));
 }

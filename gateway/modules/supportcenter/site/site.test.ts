@@ -18,7 +18,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/t
 import { runAlarms } from "../alarms.ts";
 import { callsOf, receiveCall, sites } from "../calls/calls.ts";
 import { casesOf, messagesOf } from "../cases.ts";
-import { consoles } from "../presence.ts";
+import { consoles, visits } from "../presence.ts";
 import { customerChatCode, widgetKey } from "../shared/widgets.ts";
 import { countUploads, MOST_OF_ALL, MOST_OF_ONE } from "./uploads.ts";
 import { arrivalOf } from "./visits.ts";
@@ -106,6 +106,21 @@ it("shows a visitor what was said to him, and nothing else", async () => {
   expect(
     await outcome(companies.call(companies.system, "POST", "/public/site-chat/messages", { widgetKey: "x", secret })),
   ).toContain("NOT_FOUND");
+});
+
+it("answers by mail whoever has left the site, and there whoever is still on it", async () => {
+  system.records(SupportChannelSchema).create({ name: "Contato", type: "CHANNEL_EMAIL" }, "mail");
+  const secret = await visit();
+  await site("identify", { secret, name: "Rita", email: "rita@x.example" });
+  await site("send", { secret, content: "Fazem bolo para sábado?" });
+  const item = (await post<ListCaseResponseJson>(camila, "list", {})).caseList![0];
+  const answer = async () =>
+    (await post<{ interaction: CaseInteractionJson }>(camila, `${item.id}/messages`, { content: "Fazemos" }))
+      .interaction;
+  const here = vi.spyOn(visits, "isGoingOn").mockReturnValue(true);
+  expect(await answer()).toMatchObject({ channelId: "web" });
+  here.mockRestore();
+  expect(await answer()).toMatchObject({ channelId: "mail", channelMetadata: { address: "rita@x.example" } });
 });
 
 it("drops what blocked visitors write, without telling them", async () => {
