@@ -53,6 +53,7 @@ const none = {
   total: 0,
   totalAprazo: 0,
   geradoEm: undefined,
+  mudouEm: undefined,
 } satisfies InventarioJson;
 
 rule(InventarioService.method.create, ({ inventario = {} }, context) => {

@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
+import { InventarioSchema, type InventarioJson } from "#schema/inventario/inventario_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -165,4 +165,20 @@ it("knows what a count had found by then, though it was finalised in the new yea
     [8, 8],
     [7, 8],
   ]);
+});
+
+it("a list that was made before goods were entered for its day says so, until it is made again", async () => {
+  const { id = "" } = await ask("", { inventario: { data: daysAgo(20) } });
+  const isOutdated = () => Boolean(ana.records(InventarioSchema).get(id).mudouEm);
+  const enter = (origemId: string, days: number) =>
+    moveStock(ana, { origem: "MANUAL", origemId, createdAt: daysAgo(days) }, [
+      { lineId: "1", produtoId: "suco", quantidade: 1 },
+    ]);
+  await ask(`/${id}/gerar`, {});
+  enter("later", 19);
+  const told = [isOutdated()];
+  enter("late note", 21);
+  told.push(isOutdated());
+  await ask(`/${id}/gerar`, {});
+  expect([...told, isOutdated()]).toEqual([false, true, false]);
 });

@@ -184,7 +184,7 @@ export function storeList(
     if (!isSameList(stored, inventory)) throw invalid("O inventário mudou enquanto a lista era gerada. Gere de novo.");
     if (!lines.find(id)) lines.create({}, id);
     lines.update(id, { conteudo }, { version: false });
-    inventories.update(id, { ...stored, ...head, geradoEm: new Date().toISOString() });
+    inventories.update(id, { ...stored, ...head, geradoEm: new Date().toISOString(), mudouEm: undefined });
   });
 }
 

@@ -42,6 +42,7 @@ import {
   spoiled,
   TRACE,
 } from "./batches.ts";
+import { tellInventories } from "./changedInventories.ts";
 import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -200,6 +201,7 @@ function moveLine(
   // Ignore the part that a correction has moved to another place.
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
   const posted = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
+  if (document.createdAt) tellInventories(context, document.createdAt, location.id);
   const isEarlier = quantity > 0 && document.createdAt !== undefined;
   const moved = isEarlier ? amongLater(context, posted, line.custoUnitario) : posted;
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
