@@ -8,6 +8,7 @@ import { afterSaving, bodyOf, faultOf, formOf, newCrewRow, sentOf } from "./dail
 import { pendingAndLatest } from "./portalPagedList";
 import { usePortalSectionsStore } from "./portalSections";
 import { capturePortalVendedor, getPortalVendedor } from "./portalVendedor";
+import PortalFleet from "./pages/PortalFleet.vue";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
 import { appointmentFields } from "./shared/fields";
@@ -314,4 +315,22 @@ it("a field takes caption and length from its table, and what the form says come
     ["Observação", "1000"],
     ["Recado", "80"],
   ]);
+});
+
+it("the drivers of a vehicle are those of now, however long the page was open", async () => {
+  const vehicles = (nome: string) => [{ id: "v", placa: "ABC1D23", motoristas: [{ nome, cpf: "" }] }];
+  const list = vi.spyOn(PortalService, "listVehicles").mockResolvedValueOnce(vehicles("João"));
+  vi.spyOn(PortalService, "listFuelings").mockResolvedValue({ items: [], totalLitros: 0, totalValor: 0 });
+  const page = mount(PortalFleet, { attachTo: document.body });
+  await flushPromises();
+  list.mockResolvedValueOnce(vehicles("Ana"));
+  await page
+    .findAll("button")
+    .find((one) => one.text().includes("Limites e motoristas"))!
+    .trigger("click");
+  await flushPromises();
+  const typed = [...document.querySelectorAll("input")].map(({ value }) => value);
+  expect([typed.includes("Ana"), typed.includes("João")]).toEqual([true, false]);
+  page.unmount();
+  vi.restoreAllMocks();
 });
