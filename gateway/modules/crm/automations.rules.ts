@@ -31,7 +31,8 @@ import { DEAL, findDeal, followDeals, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
 const { method } = PipelineAutomationService;
-const HOUR = 3_600_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 const ENTERED = "entered_stage";
@@ -161,6 +162,8 @@ interface Task {
   stands?: string;
   /** Indexes of the remaining actions; missing: all. */
   left?: number[];
+  /** Since when its e-mails are held back, as somebody has paused the automation. */
+  heldSince?: string;
 }
 const TASK = "crm.AutomationTask";
 /** Marks which rule has acted for which deal. */
@@ -405,6 +408,12 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
       { version: false },
     );
   if (!deal) return giveUp("A oportunidade foi excluída antes do envio.");
+  // Whoever pauses an automation to correct it goes on soon: until then its customers wait, and are not forgotten.
+  const { heldSince = new Date(now).toISOString() } = task;
+  if (begun && automation?.status === "paused" && entry && isOn(entry) && now - Date.parse(heldSince) < DAY) {
+    const dueAt = new Date(nextSend(now + MINUTE, entry.trigger?.sendAtTime, automation.sendWindow)).toISOString();
+    return store.put(TASK, orgId, { id, data: { ...task, heldSince, dueAt } as unknown as JsonObject });
+  }
   if (!automation || !entry || !isActive(automation) || !isOn(entry))
     return giveUp("A regra foi desligada antes do envio.");
   // Do not send an e-mail that has waited over night if the deal has moved on.

@@ -476,10 +476,21 @@ it("sends an e-mail that waited while its rule got other steps, and says when th
   runTasks(ana);
   expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra mudou antes do envio." });
   await nextNight([mail]);
-  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, status: "paused" } });
-  vi.setSystemTime(new Date(2026, 11, 24, 8, 1));
-  runTasks(ana);
-  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+  const set = (status: string) =>
+    call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { status }, updateMask: { paths: ["status"] } });
+  const sentAt = (day: number, hour: number, minute = 0) => {
+    vi.setSystemTime(new Date(2026, 11, day, hour, minute));
+    runTasks(ana);
+    return mailsTo(ana.store, "bia@abre.example").length;
+  };
+  // Paused for a correction, it goes on with both who have waited meanwhile; not days later.
+  await set("paused");
+  expect(sentAt(24, 8, 1)).toBe(1);
+  await set("active");
+  expect(sentAt(24, 8, 20)).toBe(3);
+  await nextNight([mail]);
+  await set("paused");
+  expect([sentAt(25, 8, 1), sentAt(28, 8, 1)]).toEqual([3, 3]);
   expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra foi desligada antes do envio." });
 });
 
