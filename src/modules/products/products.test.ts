@@ -318,6 +318,13 @@ describe("labels", () => {
     expect([countLabels(rows), repeatRows(rows).length]).toEqual([6, 6]);
   });
 
+  it("show on credit what the till charges, also after the cash price has risen alone", () => {
+    const prices = [{}, { precoVendaAprazo: 11 }, { precoVendaAprazo: 15 }].map((more) =>
+      labelRow({ valorUnitario: 12, ...more }),
+    );
+    expect(prices.map(({ PrecoAprazo }) => PrecoAprazo)).toEqual(["R$ 12,00", "R$ 12,00", "R$ 15,00"]);
+  });
+
   it("tell the variations of a product apart", () => {
     const variations = {
       m: { id: "m", displayName: "M", sku: "C1-1", quantity: 3 },

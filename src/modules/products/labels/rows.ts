@@ -2,6 +2,7 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { unitPriceText } from "@/core/format/numbers";
 import { chosenVariation } from "../shared/chosenVariation";
+import { precoDeVenda } from "../shared/prices";
 import { activeVariations, variationLineName } from "../shared/variations";
 
 export interface LabelRow {
@@ -31,9 +32,10 @@ export const labelRow = (product: ProdutoJson): LabelRow => ({
   CodigoProduto: product.codigoProduto ?? "",
   CodigoReferencia: product.codes?.[0] || product.codigoReferencia || "",
   PrecoAvista: unitPriceText(product.valorUnitario),
-  PrecoAprazo: unitPriceText(product.precoVendaAprazo),
+  // What the till charges: the cash price may have changed alone.
+  PrecoAprazo: unitPriceText(precoDeVenda(product, "aprazo")),
   PrecoVarejo: unitPriceText(product.valorUnitario),
-  PrecoAtacado: unitPriceText(product.precoVendaAtacado),
+  PrecoAtacado: unitPriceText(precoDeVenda(product, "atacado")),
   QtdeEtiqueta: 1,
   Codigo: product.codigoBarra || product.codigoProduto || "",
   Preco: product.valorUnitario ?? 0,
