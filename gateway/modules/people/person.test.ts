@@ -408,6 +408,16 @@ describe("a file of people", () => {
     expect((await list({ filter: { main: "Caio" } }))[0]!.contacts).toMatchObject([{ id: "1", phone: "31998761111" }]);
   });
 
+  it("that comes again gives nobody back the credit and the phone that he has lost since", async () => {
+    const lines = "Nome;CPF;Telefone;E-mail;Limite\r\nBeto;52998224725;31999887766;beto@x.example;500";
+    await importFile(lines);
+    const [beto] = await list();
+    await update({ ...beto, contacts: [{ ...beto!.contacts![0], phone: "" }], cliente: { limiteCredito: 0 } });
+    await importFile(lines);
+    const [{ cliente, contacts: [{ phone, email }] = [{}] }] = (await list()) as [PersonJson];
+    expect([Number(cliente?.limiteCredito ?? 0), phone, email]).toEqual([0, "", "beto@x.example"]);
+  });
+
   it("takes nobody for another one who has the same CPF, or only the same name", async () => {
     const people = [
       "Nome;CPF;Cidade;UF",

@@ -164,6 +164,28 @@ function completed(stored: PersonJson, brought: PersonJson): PersonJson {
   };
 }
 
+/**
+ * The line without what the register had of this person and has no longer: a file that comes again gives nobody back the credit that he has lost,
+ * or a phone that is somebody else's by now.
+ */
+function withoutGivenUp(context: Context, { id = "" }: PersonJson, brought: PersonJson): PersonJson {
+  const versions = context.records(PersonSchema).versions(id);
+  const known = versions.map(({ data }) => data as PersonJson);
+  const news = <Part extends object>(part: Part, partsOf: (person: PersonJson) => readonly Part[]): Part => {
+    const had = ([name, value]: [string, unknown]) =>
+      known.some((person) => partsOf(person).some((own) => own[name as keyof Part] === value));
+    return Object.fromEntries(Object.entries(part).filter((entry) => entry[0] === "id" || !had(entry))) as Part;
+  };
+  const contacts = brought.contacts
+    ?.map((contact) => news(contact, (person) => person.contacts ?? []))
+    .filter((contact) => Object.keys(contact).some((name) => name !== "id"));
+  return {
+    ...brought,
+    contacts,
+    ...(brought.cliente && { cliente: news(brought.cliente, ({ cliente = {} }) => [cliente]) }),
+  };
+}
+
 /** Finds or creates the records that a file names: groups, sellers, tags and cities. */
 function resolver(context: Context, people: readonly PersonJson[]) {
   const named = <T>(records: readonly T[], nameOf: (record: T) => string) =>
@@ -262,7 +284,7 @@ async function importPeople(
         known.add(records.create(settlePerson(context, brought)));
         return "created";
       }
-      const next = completed(stored, brought);
+      const next = completed(stored, withoutGivenUp(context, stored, brought));
       if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
       if (!mayChange) {
         problems.push(`${stored.name} já está no cadastro, e você não tem permissão para alterar pessoas`);
