@@ -1,7 +1,6 @@
 /** Samples of ninety days of stock movements: for the sample sales, purchases, and documents in every state. */
 import { AjusteEstoqueService } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
-import { InventarioService } from "#schema/inventario/inventario_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -15,7 +14,6 @@ import { callRuleNow } from "../../core/rules.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { takeCategory, takeProduct } from "./countedGoods.ts";
-import { makeList, storeList } from "./inventoryLines.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
 export const after = ["config", "merchandise", "person", "purchasing", "soldDocuments"];
@@ -232,14 +230,6 @@ const sample: Sample = (context, size) => {
       parcelas: makeInstalments({ total, count: 3, first: daysAgo(-30) }),
     });
     countHalf(context, makeDice(`${context.orgId}.count`));
-    const lastMonth = new Date();
-    lastMonth.setDate(0);
-    const { inventario } = callRuleNow(
-      InventarioService.method.create,
-      { inventario: { data: lastMonth.toISOString(), descricao: "Fechamento do mês" } },
-      context,
-    );
-    storeList(context, inventario!, makeList(context, inventario!));
   });
 };
 export default sample;
