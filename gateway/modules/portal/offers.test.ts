@@ -26,7 +26,8 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
-import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
+import { CaseSchema, type CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -702,6 +703,38 @@ it("a daily report of two people counts sixteen hours, is closed to its customer
     ["POST", "/finalize", {}],
   ] as const)
     expect(await outcome(send(verb, path + more, body))).toContain("só ela pode alterá-lo");
+});
+
+it("an answer reaches the customer by mail once he has left the portal, where he reads it too", async () => {
+  const staff = world.as("loja.admin");
+  const { id: mail } = staff.records(SupportChannelSchema).create({ name: "Contato", type: "CHANNEL_EMAIL" });
+  const text = "Onde está o meu pedido?";
+  const { conversationId } = await call<{ conversationId: string }>(customers.cleo, "POST", "/portal/support", {
+    text,
+  });
+  const answer = async (content: string) =>
+    (
+      await call<{ interaction: CaseInteractionJson }>(
+        staff,
+        "POST",
+        `/supportcenter/cases/${conversationId}/messages`,
+        { content },
+      )
+    ).interaction;
+  expect((await answer("Já vejo")).channel).toBe("CHANNEL_WEB");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 * 60_000 });
+  try {
+    expect(await answer("Chega hoje")).toMatchObject({
+      channelId: mail,
+      channelMetadata: { address: "cleo@x.example" },
+    });
+    const path = `/portal/support/${conversationId}/messages/list`;
+    const { messages } = await call<{ messages: { text: string }[] }>(customers.cleo, "POST", path);
+    expect(messages.map((message) => message.text)).toEqual([text, "Já vejo", "Chega hoje"]);
+  } finally {
+    vi.useRealTimers();
+    staff.records(SupportChannelSchema).delete(mail!);
+  }
 });
 
 it("a message reaches the team, and its answer the customer who asked", async () => {

@@ -6,6 +6,7 @@ import { demandPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { provenAddress } from "../people/shared/contacts.ts";
 import { personId } from "../portal/shared/own.ts";
 import { getCase, isOpen } from "./cases.ts";
 import { ownerOf, visitorFor, visitorsOf } from "./contacts.ts";
@@ -59,8 +60,11 @@ function ownVisitor(context: Context): { visitor: VisitorJson; writerId: string 
   const writerId = ownerOf(context, "CHANNEL_WEB", address);
   // If he was merged with another customer's contact, use his own one: he must not read the other's messages.
   const own = visitor.personId && visitor.personId !== person.id ? visitorsOf(context).get(writerId) : visitor;
-  if (own.personId === person.id) return { visitor: own, writerId };
-  const named = { ...own, personId: person.id, personName: person.name };
+  // An answer reaches him there as well, when he has left the portal.
+  const email = own.email || provenAddress(context, person, "email").toLowerCase();
+  if (own.personId === person.id && (own.email ?? "") === email) return { visitor: own, writerId };
+  const isNew = email !== (own.email ?? "");
+  const named = { ...own, personId: person.id, personName: person.name, ...(isNew && { email, emailVerified: true }) };
   return { visitor: visitorsOf(context).update(own.id!, named, { version: false }), writerId };
 }
 

@@ -125,7 +125,14 @@ const isOn = (way: Way, { channelId = "", channelMetadata }: CaseInteractionJson
   way.visitorId === writer &&
   (!channelMetadata?.[ADDRESS] || addressKey(way.recipient!) === channelMetadata[ADDRESS]);
 
-/** All ways to reach the contacts of the case: first that of the last message, unless its writer has left the site. */
+/** Nobody tells who has the portal open: for so long after his words the customer is thought to wait there. */
+const PORTAL_TIME = 2 * 60_000;
+
+/** Whether a contact still has the page open in which he wrote. */
+const isOnPage = (context: Context, { channelId, createdAt = "" }: CaseInteractionJson, visitorId: string): boolean =>
+  channelId ? visits.isGoingOn(context, visitorId) : Date.parse(createdAt) > Date.now() - PORTAL_TIME;
+
+/** All ways to reach the contacts of the case: first that of the last message, unless its writer has left the page. */
 function waysOf(context: Context, item: CaseJson): Way[] {
   const last = lastWordIn(context, item);
   const writer = last ? contactOf(context, last) : "";
@@ -151,8 +158,8 @@ function waysOf(context: Context, item: CaseJson): Way[] {
   // Use a deleted channel only if there is no other way.
   if (!found.some(({ sentMessageLocked }) => !sentMessageLocked))
     found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
-  // Who has left the site may never read an answer there: it goes to the address that he has given.
-  const isGone = last?.channel === "CHANNEL_WEB" && last.channelId && !visits.isGoingOn(context, writer);
+  // Who has left the page may never read an answer there: it goes to the address that he has given.
+  const isGone = last?.channel === "CHANNEL_WEB" && !isOnPage(context, last, writer);
   const place = (way: Way) => {
     if (isGone && way.visitorId === writer && way.channel !== "CHANNEL_WEB" && !way.sentMessageLocked) return 0;
     if (last && isOn(way, last, writer)) return isGone ? 1 : 0;
