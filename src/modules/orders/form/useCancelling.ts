@@ -155,10 +155,11 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
       saying(service.record, { cancelamentoMotivo: reason }, () => service.cancelarPedido(record.id)),
     );
     const { nomeDocumento, documentoArtigo } = names.value;
+    const what = record.tipo === "TIPO_CONTRACT" ? "Ciclo cancelado" : `${nomeDocumento} cancelad${documentoArtigo}`;
     $showMessage({
       title,
       type: "success",
-      message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`,
+      message: `${what} com sucesso!${refund?.text ?? ""}`,
       time: refund?.time,
     });
   }

@@ -66,3 +66,17 @@ it("says of goods that are on their way or with the customer that they are not i
   ].map((more) => onCancelling({ ...order, ...more }).join());
   expect(told.map((text) => text.startsWith("A mercadoria já saiu"))).toEqual([true, true, false, false]);
 });
+
+it("says that a contract goes on when only a month of it is cancelled", () => {
+  const contract = { status: "CONTRACT_STATUS_ACTIVE", recurrenceDueDate: "2027-05-19T03:00:00.000Z" } as const;
+  const told = [
+    contract,
+    { ...contract, autoRenewDisabled: true },
+    { ...contract, status: "CONTRACT_STATUS_CANCELED" },
+  ];
+  expect(told.map((own) => onCancelling({ contract: own } as object).join())).toEqual([
+    expect.stringContaining("a partir de 19/05/2027"),
+    "",
+    "",
+  ]);
+});

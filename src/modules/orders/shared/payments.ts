@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
-import { dayOf, today } from "../../../core/money/days.ts";
+import { dayOf, dayText, today } from "../../../core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
@@ -108,12 +108,22 @@ function notOnShelf(order: PedidoJson): string[] {
     : [];
 }
 
+/** Whoever cancels a month because its customer has left would charge him again with the next one. */
+function chargedAgain({ contract = {} }: PedidoJson): string[] {
+  const { status, autoRenewDisabled, recurrenceDueDate } = contract;
+  if (status !== "CONTRACT_STATUS_ACTIVE" || autoRenewDisabled || !recurrenceDueDate) return [];
+  const next = dayText(dayOf(recurrenceDueDate));
+  return [
+    `O contrato continua, e o próximo ciclo é cobrado a partir de ${next}. Se o cliente saiu, use também "Cancelar contrato".`,
+  ];
+}
+
 /** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
   if (waiting) return [waiting];
   const parts = mergedParts(order);
-  if (!parts.length) return [...givenBack(order), ...notOnShelf(order)];
+  if (!parts.length) return [...givenBack(order), ...notOnShelf(order), ...chargedAgain(order)];
   const brought = broughtPayments(order);
   const labels = new Intl.ListFormat("pt-BR").format(parts.map((part) => documentLabel(part)));
   return [
