@@ -2681,14 +2681,16 @@ it("who names the customer whose bill a relative has paid again is told that it 
 it("a fee that a relative has paid again isn't offered for strangers' equal fees alone", async () => {
   const bank = makeBank();
   for (const name of ["Iara Bandolim", "Ugo Sarrafo"]) owe("rec", name, 1458.37, { vencimento: startOf(ago(0)) });
-  const payers = ["Fausta Quirera", "Breno Malagueta"].map((name) => ana.records(PersonSchema).create({ name }));
+  const payers = ["Fausta Lastro Quirera", "Nuno Quirera", "Breno Malagueta"].map((name) =>
+    ana.records(PersonSchema).create({ name }),
+  );
   for (const { id: pessoaId, name } of payers) {
     const bill = owe("rec", name!, 1458.37, { pessoaId });
     bookPayment(ana, bill, { id: newId(), valor: 1458.37, tipoPagamento: "PIX", caixaId: bank.caixaId });
     await bank.says([1, 1458.37, `PIX RECEBIDO ${name!.toUpperCase()}`]);
   }
-  await bank.says([0, 1458.37, "PIX RECEBIDO MARCOS QUIRERA"]);
-  expect(await launched(bank, 1458.37)).toMatch(/: Fausta Quirera já pagou/);
+  await bank.says([0, 1458.37, "PIX RECEBIDO MARCOS LASTRO QUIRERA"]);
+  expect(await launched(bank, 1458.37)).toMatch(/: Fausta Lastro Quirera já pagou/);
 });
 
 it("commissions that were paid as they were open on some day are found, though sales came back since then", async () => {

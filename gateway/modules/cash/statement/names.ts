@@ -200,6 +200,16 @@ export function nearestIn(text: string, people: readonly string[]): string[] {
   return people.filter((_, place) => shared[place] === most);
 }
 
+/** What those have who are nearest to the family that the text names. */
+export function familyIn<One>(text = "", all: readonly One[], personOf: (one: One) => string | undefined): One[] {
+  const family = all.filter((one) => isFamilyNamedIn(text, personOf(one)));
+  const nearest = nearestIn(
+    text,
+    family.map((one) => personOf(one)!),
+  );
+  return family.filter((one) => nearest.includes(personOf(one)!));
+}
+
 /** Whether the text has all words of a name. */
 export const isWholeIn = (text: string, person = ""): boolean =>
   wordsOf(person).every((word) => wordsOf(text).includes(word));

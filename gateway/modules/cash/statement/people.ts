@@ -17,7 +17,7 @@ import { around } from "../shared/balances.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
 import {
   fullyNamedIn,
-  isFamilyNamedIn,
+  familyIn,
   isNamedIn,
   isOtherIn,
   isSameNameIn,
@@ -233,9 +233,7 @@ export function ofFamily<One>(
   if (own.length || !all.length) return own;
   const { descricao = "" } = line;
   const dependents = dependentsOf(context, knownIn(context, [descricao])[0]!).map(({ personName }) => personName);
-  const family = all.filter((one) => {
-    const person = personOf(one);
-    return person && (dependents.includes(person) || isFamilyNamedIn(descricao, person));
-  });
+  const children = all.filter((one) => dependents.includes(personOf(one)));
+  const family = children.length ? children : familyIn(descricao, all, personOf);
   return new Set(family.map(personOf)).size > 1 ? [] : family;
 }

@@ -35,7 +35,16 @@ import { isRunning, monthsAhead } from "./monthsAhead.ts";
 import { moveFor } from "./moved.ts";
 import { launch, letterFor, matchWithRest, payTogether } from "./paying.ts";
 import { dependentsOf, knownIn, knownPeople, maybeIn, namesSomebody, ofFamily, ofSender, unionIn } from "./people.ts";
-import { CHEQUE, isFamilyNamedIn, isNamedIn, isSameNameIn, isSameSenderIn, namesNobody, SENT_BACK } from "./names.ts";
+import {
+  CHEQUE,
+  familyIn,
+  isFamilyNamedIn,
+  isNamedIn,
+  isSameNameIn,
+  isSameSenderIn,
+  namesNobody,
+  SENT_BACK,
+} from "./names.ts";
 import { AGAIN_DAYS, dayNumber, NEAR, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { movedHere, takeBack } from "./takingBack.ts";
@@ -661,7 +670,7 @@ export const paidByTwo: Recogniser = (asked) => {
   const { context, line, pessoaId } = asked;
   if (pessoaId || namesSomebody(context, line.descricao)) return undefined;
   const alike = paidAlike(context, line);
-  const family = alike.filter(([first]) => isFamilyNamedIn(line.descricao, first!.pessoaNome));
+  const family = familyIn(line.descricao, alike, ([first]) => first!.pessoaNome);
   const [before, ...others] = family.length ? family : alike;
   if (!before?.[0]!.pessoaId || others.length || !before.every((one) => wasOwedOnce(context, one))) return undefined;
   if (!family.length && before.some(({ source }) => source !== "TITULO")) return undefined;
