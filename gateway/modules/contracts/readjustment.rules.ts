@@ -35,7 +35,7 @@ import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { approvedBy, templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
-import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, lookAgain, sendInTurn } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
@@ -521,7 +521,7 @@ function comingRise(
 
 async function tell(
   context: Context,
-  plan: ReadjustmentPlanJson,
+  { id, plan = {} }: LoteJson,
   item: ItemLoteJson,
   { order, applied }: { order: PedidoJson; applied: ContractReadjustmentAppliedJson },
 ): Promise<{ sent: number; problems: string[] }> {
@@ -565,7 +565,7 @@ async function tell(
           ...wordsBy(template, channel, values),
           integrationId,
           documentId: order.id,
-          ...approvedBy(template),
+          customFields: { ...approvedBy(template).customFields, reajuste: `${id} ${item.firstId}` },
         },
       ]);
       result.sent++;
@@ -576,6 +576,17 @@ async function tell(
   }
   return result;
 }
+
+// By WhatsApp hundreds of them take hours: a batch that was wrong is cancelled meanwhile.
+lookAgain((context, { customFields }) => {
+  const [id = "", firstId] = customFields?.reajuste?.split(" ") ?? [];
+  if (!id) return undefined;
+  const lote = batches(context).find(id);
+  const item = lote?.itens?.find((one) => one.firstId === firstId);
+  const isValid =
+    lote?.situacao === "SITUACAO_APROVADO" && item && !item.canceladoEm && comingRise(context, lote, item);
+  return isValid ? undefined : "O reajuste deixou de valer antes do envio.";
+});
 
 const untold = defineEvent({
   key: "vendas.contrato.reajuste_sem_aviso",
@@ -641,7 +652,7 @@ async function sendNotices(clock: Context): Promise<void> {
         batches(context).update(lote.id!, { ...stored, itens });
       };
       keep(notice.mark);
-      const { sent, problems } = await tell(context, plan, item, notice.coming);
+      const { sent, problems } = await tell(context, now, item, notice.coming);
       if (!sent) keep({ avisadoEm: item.avisadoEm, lembradoEm: item.lembradoEm });
       if (problems.length)
         failed.set(firstId, `${item.personName}, contrato nº ${item.number}: ${[...new Set(problems)].join(", ")}`);

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -13,12 +14,14 @@ import {
   type SimulaResponseJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { formatPhone } from "../../../src/core/format/text.ts";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { risen } from "../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { followUp } from "../messages/shared/sending.ts";
 import { cyclesOf } from "./shared/cycles.ts";
 
 let shop: TestCompanies;
@@ -429,4 +432,25 @@ it("raises contracts also where each cycle has the register's prices", async () 
   const totals = cyclesOf(ana, order).map(({ valorTotal }) => valorTotal);
   expect([totals[0], new Set(totals.slice(1))]).toEqual([310, new Set([341])]);
   ana.records(ConfigSchema).remove(config.id!);
+});
+
+it("tells nobody by WhatsApp of a rise that was cancelled while his message waited for its turn", async () => {
+  at("2027-03-10");
+  const zap = { name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" } as const;
+  ana.records(IntegrationSchema).create(zap, "zap");
+  const terms = { tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 90, diasAviso: 40, aprovacao: true } as const;
+  const plan = await makePlan({ name: "Errado", ...terms, canais: ["CANAL_WHATSAPP"] });
+  const phones = ["31988887771", "31988887772", "31988887773"];
+  for (const phone of phones) {
+    ana.records(PersonSchema).create({ name: phone, contacts: [{ phone }] }, phone);
+    await contract(plan.id!, 310, {}, { id: phone, nome: phone });
+  }
+  const { lote } = await post<{ lote: LoteJson }>(`/readjustment-plans/${plan.id}/batches`);
+  await post(`/readjustment-plans/batches/${lote.id}/approve`);
+  const told = () => phones.flatMap((phone) => mailsTo(shop.store, formatPhone(phone))).length;
+  expect(told()).toBe(1);
+  await post(`/readjustment-plans/batches/${lote.id}/cancel`);
+  at("2027-03-11");
+  followUp(ana);
+  expect(told()).toBe(1);
 });
