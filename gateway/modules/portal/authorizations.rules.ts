@@ -87,7 +87,8 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
 
 /** Tells the customer that his request has ended, so that he does not come. */
 function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partnership }: PedidoJson): void {
-  if (!pessoa.email) return;
+  const to = pessoa.email || pessoa.telefone;
+  if (!to) return;
   const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
   const { day, time } = event ? wallOf(event.startTime!, zoneOf(context, event.scheduleId)) : {};
   const { partnershipId: convenio = "", partnershipName: name } = partnership ?? {};
@@ -100,7 +101,8 @@ function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partners
       ]
     : ["O seu pedido não vale mais", "o pedido foi cancelado", "de novo"];
   sendMail(context, {
-    to: pessoa.email,
+    to,
+    ...(!pessoa.email && { channel: "SMS" as const }),
     subject: `${subject}: ${name}`,
     text: `${greeting(pessoa.nome)}.\n\nO pagamento não chegou a tempo, e ${end}. Se ainda quiser o atendimento, peça ${next}.`,
     action: {
