@@ -232,7 +232,14 @@ const findPriced = inReaderThread(
       fabricanteId: fabricante,
       categoriaId: categoria,
       includeVariationChildren: true,
-      filter: { main: descricao },
+      // Only the names: a search also finds what the same maker makes, or what goes with it.
+      filter: {
+        conditions: (descricao?.match(/\S+/g) ?? []).map((value) => ({
+          fieldName: "nome",
+          operator: "CONTAINS",
+          value,
+        })),
+      },
     });
     const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
     return found

@@ -776,6 +776,15 @@ describe("changes of many", () => {
     );
   });
 
+  it("by a percentage reach the products that are called so, and no others that are found by the same word", async () => {
+    const made = [
+      await create({ nome: "Guarana 2 litros", valorUnitario: 10 }),
+      await create({ nome: "Soda 2 litros", valorUnitario: 10, aplicacao: "Combina com guaraná" }),
+    ];
+    await call("POST", "/altera_preco", { descricao: "litros guaraná", tipo_preco_alterar: "avista", percentual: 10 });
+    expect(made.map(({ id }) => get(id).valorUnitario)).toEqual([11, 10]);
+  });
+
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {
     const apron = await create({
       nome: "Guarda-pó",
