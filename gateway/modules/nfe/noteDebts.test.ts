@@ -20,6 +20,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { KEPT_FOR_TAXES } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -48,6 +49,7 @@ beforeAll(async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  methods.create({ nome: KEPT_FOR_TAXES, tipoPagamento: "PIX", naoMovimentaCaixa: true }, "kept");
   const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
   methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas }, "boleto");
   methods.create({ nome: "Frota", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "fleet");
@@ -248,6 +250,12 @@ const examples: [name: string, ...[...Step[], Owed][]][] = [
   ["withheld taxes are not asked for", [buys({}, 960), [960]], [served(28.8), [931.2]], [pays(931.2), [0]]],
   ["who paid the net amount before owes nothing", [buys({}, 960), pays(931.2), [28.8]], [served(28.8), [0]]],
   ["who paid the whole amount before has a letter", [buys({}, 960), pays(960), served(28.8), [0, [], 28.8]]],
+  [
+    "who had kept the taxes before the note said so has none",
+    [buys({}, 960), pays(931.2), pays(28.8, "kept"), [0]],
+    [served(28.8), [0, [], 0]],
+    [servedNoMore, [0, [], 0]],
+  ],
   [
     "without the note he owes what it withheld, until the next one",
     [buys({}, 960), served(28.8), pays(931.2), servedNoMore, [28.8, [28.8]]],

@@ -7,7 +7,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { isEffective, openCents } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective, KEPT_FOR_TAXES, openCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -123,8 +123,7 @@ function payInvoices(
   return { ids, left: left * Math.sign(amount) };
 }
 
-/** As what a sale counts as paid that its customer has paid to the tax office. */
-const WITHHELD = { nome: "Impostos retidos pelo cliente", naoMovimentaCaixa: true };
+const WITHHELD = { nome: KEPT_FOR_TAXES, naoMovimentaCaixa: true };
 
 /** Closes a sale of which a company has kept the taxes. Its price and its notes stay as they are. */
 function letOff(context: Context, id: string, createdAt?: string): void {

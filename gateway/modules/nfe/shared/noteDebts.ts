@@ -19,7 +19,13 @@ import { fromCents, proportion, round, share, sum, toCents, type Cents } from ".
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { keyOfLine, lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
+import {
+  isEffective,
+  keptForTaxes,
+  owedCents,
+  paidCents,
+  paidCharges,
+} from "../../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -218,11 +224,11 @@ const validServiceNotes = (context: Context, order: PedidoJson): NfseJson[] =>
     .flatMap(({ id }) => serviceNotes(context).find(id) ?? [])
     .filter((note) => isAuthorised(note) && !note.importada && isOfSale(note, order.id!));
 
-/** What the sale's valid notes change in what the customer owes. */
-const wantedFor = (context: Context, order: PedidoJson): Cents =>
-  allAddedTo(context, order) +
-  givenBack(context, order) -
-  total(validServiceNotes(context, order), (note) => withheldFrom(context, note, order.id!));
+/** What the sale's valid notes change in what the customer owes. He may have kept his taxes before a note said so. */
+function wantedFor(context: Context, order: PedidoJson): Cents {
+  const withheld = total(validServiceNotes(context, order), (note) => withheldFrom(context, note, order.id!));
+  return allAddedTo(context, order) + givenBack(context, order) - Math.max(0, withheld - keptForTaxes(order));
+}
 
 // --- Where it was asked for, or given
 

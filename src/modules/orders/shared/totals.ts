@@ -186,6 +186,12 @@ export const besidesTotal = (order: PedidoJson): Cents =>
 export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
 
+/** As what a sale counts as paid that its customer has kept for the tax office, though no note had said so. */
+export const KEPT_FOR_TAXES = "Impostos retidos pelo cliente";
+
+export const keptForTaxes = ({ pagamentos = [] }: PedidoJson): Cents =>
+  paidCents({ pagamentos: pagamentos.filter(({ formaPagamentoNome }) => formaPagamentoNome === KEPT_FOR_TAXES) });
+
 const chargesIn = (payments: readonly PedidoPagamentoJson[]): Cents =>
   payments.reduce((sum, { encargosValor }) => sum + toCents(encargosValor), 0);
 
