@@ -1806,8 +1806,9 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
   });
 
   it.each([
-    ["the same month", undefined, [1000, 0, true]],
-    ["the next one", "2027-04-01T20:00:00Z", [0, 1000, false]],
+    ["the same month", undefined, [1000, 0, 1]],
+    ["the next one", "2027-04-01T20:00:00Z", [0, 1000, 0]],
+    ["the same month, by the note in its place", "", [1000, 0, 1]],
   ])(
     "is a purchase of one month, though its acceptance was undone and repeated later, for %s",
     async (_, again, expected) => {
@@ -1825,17 +1826,26 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
       const note = await send({}, 10, 100);
       await addInstalment(note, 1000);
       await accept(note);
+      let last = note;
+      if (again === "") {
+        await cancel(note);
+        cancelledByIssuer(shop, note.id!);
+        last = await send({}, 10, 100);
+        await addInstalment(last, 1000);
+      }
+      const march = new Date().toISOString();
       vi.useFakeTimers({ now: new Date("2027-04-02T12:00:00Z"), toFake: ["Date"] });
-      await undo(note);
-      await accept(note, { entradaDataHoraAceite: again });
+      if (last === note) await undo(note);
+      await accept(last, { entradaDataHoraAceite: again === "" ? march : again });
       const moved = shop.records(MovimentoEstoqueSchema).list({
-        match: { origemId: note.id },
+        match: { origemId: [note.id!, last.id!] },
         conditions: [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: "2027-03-31" }],
       });
       vi.useRealTimers();
       // Nor does an inventory of March have other goods than its books.
       const held = sum(moved.map(({ tipo, quantidade = 0 }) => (tipo === "SAIDA" ? -quantidade : quantidade)));
-      expect([...spent().map((now, month) => Math.round(before[month]! - now)), held > 0]).toEqual(expected);
+      const times = held / moved[0]!.quantidade!;
+      expect([...spent().map((now, month) => Math.round(before[month]! - now)), times]).toEqual(expected);
     },
   );
 });

@@ -41,7 +41,7 @@ import { callRuleNow } from "../../../core/rules.ts";
 import { assetPlaces, purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
-import type { StockLine } from "../../stock/shared/moveStock.ts";
+import { forgetUndone, type StockLine } from "../../stock/shared/moveStock.ts";
 import { broughtBills } from "../../titles/shared/brought.ts";
 import { setOffByNote, takeBackNotesSetOff } from "../../titles/shared/owedBack.ts";
 import {
@@ -64,7 +64,7 @@ import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
-import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
+import { documentOf, enteredBefore, receiveStock, returnStock } from "./stock.ts";
 import {
   PURCHASE,
   purchasesNamed,
@@ -387,6 +387,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ),
     ];
     makePayables(context, kept, brought);
+    if (!paper) forgetReplaced(context, kept);
     if (!paper) told.push(...lessOwed(context, kept));
     settleEarlierPapers(context, kept);
     const settled = withSupplierCredit(context, kept);
@@ -702,6 +703,31 @@ function asSent(context: Context, note: NfeJson): NfeJson {
   };
 }
 
+const monthOf = (moment: string) => dayOf(moment).slice(0, 7);
+
+/**
+ * Of a note that its supplier has cancelled and the next one with its goods only the latter counts where both were accepted for one month. What was
+ * undone later would go on standing in it: its cost, and its goods in the inventory.
+ */
+function forgetReplaced(context: Context, { pessoa, produtos = [] }: NfeJson): void {
+  const goods = new Set(produtos.map(productIdOf).filter(Boolean));
+  const own = notes(context)
+    .list({ match: { tipo: "nfeentrada", situacao: ["ACEITA", "REJEITADA"], "pessoa.cpfCnpj": pessoa?.cpfCnpj } })
+    .filter((other) => other.produtos?.some((item) => goods.has(productIdOf(item))));
+  const orderOf = ({ dataHoraEmissao = "", numero = 0 }: NfeJson) =>
+    `${dataHoraEmissao} ${String(numero).padStart(9, "0")}`;
+  const standing = own
+    .filter((one) => one.situacao === "ACEITA" && !isCancelledByIssuer(one))
+    .toSorted((one, other) => orderOf(one).localeCompare(orderOf(other)));
+  for (const one of own.filter(isCancelledByIssuer)) {
+    const undone = one.eventos?.findLast(({ codigo }) => codigo === UNDONE)?.dataHoraEvento;
+    const next = standing.find((other) => orderOf(other) > orderOf(one))?.entradaDataHoraAceiteRejeicao;
+    if (one.situacao !== "REJEITADA" || !undone || !next || monthOf(next) !== monthOf(undone)) continue;
+    forgetUndone(context, documentOf(one));
+    forgetTakenBack(context, { origem: PURCHASE, origemId: one.id });
+  }
+}
+
 /** Confirmations that wait until the authority is available again. */
 export const CONFIRMATION = "gateway.NfeConfirmation";
 
@@ -744,8 +770,9 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
       dataHoraEvento,
     });
     const undone = { ...rest, ...asSent(context, rest), eventos: [...eventos, event] };
-    return keepNote(context, isCancelledByIssuer(note) ? asCancelled(undone) : { ...undone, situacao: "PENDENTE" }, {
-      version: true,
-    });
+    if (!isCancelledByIssuer(note)) return keepNote(context, { ...undone, situacao: "PENDENTE" }, { version: true });
+    const cancelled = keepNote(context, asCancelled(undone), { version: true });
+    forgetReplaced(context, cancelled);
+    return cancelled;
   });
 }

@@ -619,9 +619,10 @@ export function forgetUndone(context: Context, { origem, origemId }: StockDocume
     conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" as const }],
   };
   for (const back of movements.list(undone)) {
-    const came = Date.parse(movements.find(back.estornoDeId!)?.createdAt ?? "");
-    if (!came) continue;
+    const came = Date.parse(movements.find(back.estornoDeId!)?.createdAt ?? "") || 0;
     const left = { ...back, createdAt: new Date(came + 1).toISOString() };
+    if (!came || left.createdAt === back.createdAt) continue;
+    tellInventories(context, left.createdAt, back.estoqueId);
     context.store.put(MovimentoEstoqueSchema.typeName, context.orgId, { id: back.id!, data: left as JsonObject });
     const { tipo, quantidade = 0, custoUnitario } = back;
     if (tipo === "SAIDA") changeFound(context, left, { quantidade: -quantidade, custoUnitario }, back.createdAt);
