@@ -80,6 +80,24 @@ it.each([
   expect(answer.event!.title).toBe(expected);
 });
 
+it("a series that is given to somebody else takes along the days that were moved alone", async () => {
+  const { event } = await create({
+    ...{ startTime: "2027-01-05T14:00:00Z", endTime: "2027-01-05T15:00:00Z", recurrenceRule: "FREQ=WEEKLY;COUNT=3" },
+    ...{ title: "Ana · Aula", customerId: "ana", customerName: "Ana" },
+  });
+  const days = () => list("2027-01-01T00:00:00Z", "2027-02-01T00:00:00Z");
+  const [, second] = await days();
+  const moved = { newStartTime: "2027-01-13T14:00:00Z", newEndTime: "2027-01-13T15:00:00Z" };
+  await call("POST", `/agenda/events/${second!.id}/move`, moved);
+  await call("PUT", `/agenda/events/${event!.id}`, {
+    event: { customerId: "bia", customerName: "Bia" },
+    updateMask: { paths: ["customer_id", "customer_name"] },
+  });
+  expect((await days()).map(({ title, customerId }) => [title, customerId])).toEqual(
+    Array.from({ length: 3 }, () => ["Bia · Aula", "bia"]),
+  );
+});
+
 it("keeps 14:00 in Lisbon when the clocks change, and changes one day of a series alone", async () => {
   const { event } = await create({
     scheduleId: "lisboa",

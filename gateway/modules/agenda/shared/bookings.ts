@@ -338,6 +338,17 @@ function titleOf(before: EventJson, { title = "", customerName = "", serviceName
   return parts.filter(Boolean).join(" · ") || title;
 }
 
+/** Gives the coming days that were changed on their own to the new customer of their series: the former one hears that all of it is off. */
+function giveOwnDays(context: Context, before: EventJson, series: EventJson): void {
+  const { customerId, customerName, customerEmail, customerPhone } = series;
+  for (const day of events(context).list({ match: { seriesId: series.id } })) {
+    if (isOver(day) || isCancelled(day) || !isSameCustomer(day, before)) continue;
+    const given = { ...day, customerId, customerName, customerEmail, customerPhone };
+    events(context).update(day.id!, { ...given, title: titleOf(day, given) });
+    forgetSent(context, day);
+  }
+}
+
 /** Changes an event, a whole series, or one day of it, depending on the id. Of a series the coming days change. */
 export function changeEvent(
   context: Context,
@@ -379,6 +390,7 @@ export function changeEvent(
     const changedDays = after.recurrenceRule && isMoved ? before.changedDays?.map(shift) : after.changedDays;
     if (after.recurrenceRule && isMoved) moveChangedDays(context, before, shift);
     const event = events(context).update(key, { ...after, changedDays });
+    if (isOthers && before.recurrenceRule) giveOwnDays(context, before, event);
     const isSeries = before.recurrenceRule || after.recurrenceRule;
     const nowOf = (day: EventJson) =>
       isSeries ? dayNow(context, day, event, shift(day.originalStart ?? day.startTime!)) : event;
