@@ -52,10 +52,8 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
   const debts = debtsFor(context, order);
   const known = debts.flatMap(({ pagamentos = [] }) => pagamentos);
   let number = known.filter(({ id = "" }: PagamentoJson) => id.startsWith(prefix)).length;
-  return reducible(context, order).flatMap(({ title, cents }) => {
-    const amount = Math.min(left, cents);
-    if (amount <= 0) return [];
-    left -= amount;
+  return reducible(context, order, left).flatMap(({ title, cents: amount }) => {
+    if (!amount) return [];
     const reason = `Devolução nº ${record.numero}`;
     const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason, debts });
     // Who gives the goods back to the cashier gets his paper back from her.

@@ -81,6 +81,39 @@ async function sale(
   return pedido.id!;
 }
 
+it("gives back money for goods that were paid partly with cheques dated ahead, or a cheque as a whole", async () => {
+  const cheque = { nome: "Cheque", tipoPagamento: "CHEQUE", lancarContasReceber: true };
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create(cheque).id;
+  const produtos = [{ id: "l1", produtoId: "caneca", quantidade: 16 }];
+  const pessoa = { id: "rita", nome: "Rita Prado" };
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa, produtos } });
+  const parcelas = [1, 2].map((numeroParcela) => ({
+    numeroParcela,
+    valor: 50,
+    vencimento: `2027-0${4 + numeroParcela}-05T12:00:00Z`,
+  }));
+  const payments = [
+    { formaPagamentoId: "cash", valorPago: 60 },
+    { formaPagamentoId, valorPago: 100, numeroParcelas: 2, parcelas },
+  ];
+  await post(`/pedidos/${pedido.id}/payments`, { payments });
+  const match = { tipoPagamento: "CHEQUE", situacao: "PENDENTE" };
+  const open = () =>
+    titles(ana)
+      .list({ match })
+      .map(({ valorAberto }) => valorAberto);
+  const bring = async (quantidade: number) => {
+    const { devolucao } = await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", {
+      ...{ pedidoId: pedido.id, itens: [{ vendaItemId: "l1", quantidade }] },
+    });
+    return [(await back(`/${devolucao!.id}/finaliza`, { devolverDinheiro: true })).valorDinheiro, open()];
+  };
+  expect([await bring(4), await bring(7)]).toEqual([
+    [40, [50, 50]],
+    [20, [50]],
+  ]);
+});
+
 it("gives back two of three coffees at what was paid, once, whatever is asked again", async () => {
   const id = await sale(
     [

@@ -14,6 +14,7 @@ import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/item
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
+  addCents,
   fromCents,
   lineTotal,
   percentOf,
@@ -163,11 +164,17 @@ export function refundedBy(
   };
 }
 
+/** Whether the company has a cheque for this debt, and none that came back from the bank. */
+const isCheque = ({ tipoPagamento, pagamentos = [] }: ContasJson): boolean =>
+  tipoPagamento === "CHEQUE" && !pagamentos.some(({ situacao, valor }) => situacao === "CANCELADO" && toCents(valor));
+
 /**
  * How much returns can still take off each open title, the earliest due first. Of a debt that was joined with others, all that is open counts. If
- * somebody else pays the joined one, such as an employer or a health plan, only the sale's own part does.
+ * somebody else pays the joined one, such as an employer or a health plan, only the sale's own part does. `most` is what they take off in all: a
+ * cheque that the customer has given goes back to him whole, or is worth what stands on it.
  */
-export function reducible(context: Context, order: PedidoJson): { title: ContasJson; cents: Cents }[] {
+export function reducible(context: Context, order: PedidoJson, most: Cents): { title: ContasJson; cents: Cents }[] {
+  let left = most;
   const own = ownDebts(context, order);
   const ids = new Set(own.map(({ id }) => id));
   const isOthersBill = ({ id, pessoaId = "" }: ContasJson) => !ids.has(id) && pessoaId !== (order.pessoa?.id ?? "");
@@ -184,6 +191,11 @@ export function reducible(context: Context, order: PedidoJson): { title: ContasJ
       if (!isOthersBill(title)) return { title, cents: open };
       const cents = Math.max(0, Math.min(open, part));
       part -= cents;
+      return { title, cents };
+    })
+    .map(({ title, cents: all }) => {
+      const cents = isCheque(title) && all > left ? 0 : Math.max(0, Math.min(all, left));
+      left -= cents;
       return { title, cents };
     });
 }
@@ -251,8 +263,9 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   const lacked = others.reduce((cents, { price }) => cents + price, -back);
   const fair = Math.max(kept, reduced(value, left, Math.floor(given.letOff) - lacked));
   const most = Math.max(0, Math.min(value, fair, Math.max(left, before)));
-  const open = reducible(context, order).reduce((total, { cents }) => total + cents, openOf(order));
   const lowered = own?.debts ?? 0;
+  const ofSale = openOf(order);
+  const open = addCents([ofSale, ...reducible(context, order, most - lowered - ofSale).map(({ cents }) => cents)]);
   const owed = Math.min(most, open + lowered);
   const whole = most - owed;
   const cashBack = others.reduce((cents, { money }) => cents + money, 0);
