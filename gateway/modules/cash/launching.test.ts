@@ -2770,6 +2770,30 @@ it("a cheque without funds is owed again, though only the bank had told that it 
   expect([await launched(bank, -512.35, "SIM"), isPaid(debt)]).toEqual(["done", false]);
 });
 
+it.each([
+  ["the till", 1],
+  ["the till", -1],
+  ["the bank", 1],
+  ["the bank", -1],
+])(
+  "a cheque dated ahead, in %s until then, is owed again if it bounces before anybody reads the file (%s)",
+  async (place, first) => {
+    const bank = makeBank();
+    const till = accountOf(ana).id!;
+    const inTill = balanceOf(ana, till);
+    const debt = owe("rec", "Marcos Jatobá", 1107.3);
+    const payment = { id: newId(), valor: 1107.3, tipoPagamento: "CHEQUE", situacao: "LANCADO" as const };
+    const caixaId = place === "the bank" ? bank.caixaId : till;
+    bookPayment(ana, debt, { ...payment, caixaId, dataHora: `${ago(34)}T15:00:00Z` });
+    await bank.says([3, 1107.3, "DEPOSITO CHEQUE"], [1, -1107.3, "CHEQUE DEVOLVIDO MOTIVO 11"]);
+    expect(await launched(bank, first * 1107.3)).not.toContain("foram e voltaram");
+    expect(await launched(bank, first * 1107.3, "SIM")).toBe("done");
+    if (first > 0) expect(await launched(bank, -1107.3, "SIM")).toBe("done");
+    expect([isPaid(debt), await bank.lines("PENDENTE")]).toEqual([false, []]);
+    expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
+  },
+);
+
 it("cheques are deposited together, from the till or as they were owed, and one that bounces is owed again", async () => {
   const bank = makeBank();
   const till = accountOf(ana).id!;

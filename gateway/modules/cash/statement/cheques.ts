@@ -16,7 +16,7 @@ import { billsIn, CHEQUE, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, NEAR } from "./reach.ts";
 
 /** Cheques are dated so many days ahead at most. */
-const DATED_AHEAD = 120;
+export const DATED_AHEAD = 120;
 
 /** Whether the line is a cheque's money, and not what came back or what cheques cost. */
 const isCheque = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
@@ -37,19 +37,15 @@ const entered = (
     })
     .filter(isStanding);
 
-/** What customers have paid by cheque into another account than the line's, such as the till's. */
-const takenElsewhere = (
-  context: Context,
-  line: ExtratoLancamentoJson,
-  match: { valor?: number } = {},
-): MovimentoCaixaJson[] =>
+/** What customers have paid by cheque, mostly into another account than the line's, such as the till's. */
+const takenIn = (context: Context, line: ExtratoLancamentoJson, match: { valor?: number } = {}): MovimentoCaixaJson[] =>
   entered(context, line, { ...match, source: ["TITULO", "PEDIDO"] }).filter(
-    ({ caixa, valor, aReceber }) => caixa !== line.caixaId && valor! > 0 && !aReceber,
+    ({ valor, aReceber }) => valor! > 0 && !aReceber,
   );
 
 /** Cheques of just this amount that were taken in a till, and come back from the bank now. */
 export const depositedFromTill = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
-  takenElsewhere(context, line, { valor: -line.valor! });
+  takenIn(context, line, { valor: -line.valor! }).filter(({ caixa }) => caixa !== line.caixaId);
 
 /** As much as the line's money that was paid from a till with a cheque, such as a customer's that was passed on. */
 export const passedOn = (context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
@@ -65,7 +61,7 @@ interface Cheque {
 
 /** Those that nobody has brought to the bank yet: the ones in a till, and those for which customers still owe. */
 function undeposited(context: Context, line: ExtratoLancamentoJson, currency?: string): Cheque[] {
-  const lying = Map.groupBy(withoutLines(context, takenElsewhere(context, line)), ({ caixa }) => caixa!);
+  const lying = Map.groupBy(withoutLines(context, takenIn(context, line)), ({ caixa }) => caixa!);
   const taken = [...lying].flatMap(([caixa, own]) => {
     let left = balanceOf(context, caixa, undefined, { tipoPagamento: "CHEQUE" });
     // Somebody may have transferred the first ones himself.
@@ -81,7 +77,8 @@ function undeposited(context: Context, line: ExtratoLancamentoJson, currency?: s
       id: one.id!,
       cents: toCents(one.valor),
       label: `${one.descricao}${one.pessoaNome ? ` (${one.pessoaNome})` : ""}`,
-      paid: () => [bringHere(context, { ...line, valor: one.valor }, one)],
+      // A cheque that waits for its day may stand at the bank already.
+      paid: () => [one.caixa === line.caixaId ? one : bringHere(context, { ...line, valor: one.valor }, one)],
     })),
     ...owed.map((one) => ({
       id: idOf(one),

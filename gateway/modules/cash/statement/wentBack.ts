@@ -27,7 +27,7 @@ import { isStanding } from "../shared/movements.ts";
 import { isUncounted, neverThere } from "../shared/seen.ts";
 import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { bringHere } from "./booked.ts";
-import { depositedFromTill, passedOn } from "./cheques.ts";
+import { DATED_AHEAD, depositedFromTill, passedOn } from "./cheques.ts";
 import { mayStand, standingAround } from "./counterparts.ts";
 import { invoiceOf } from "./invoices.ts";
 import { ignore, match } from "./matching.ts";
@@ -113,7 +113,7 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   const isCheque = valor < 0;
   if (!SENT_BACK.test(fold(descricao)) || (isCheque && !CHEQUE.test(fold(descricao)))) return [];
   const match = { valor: -valor, source: ["TITULO", "EXTRATO", "MANUAL", ...(isCheque ? ["PEDIDO"] : [])] };
-  const found = standingAround(context, line, match, AGAIN_DAYS, 1).filter(
+  const found = standingAround(context, line, match, isCheque ? DATED_AHEAD : AGAIN_DAYS, 1).filter(
     (one) => !isCheque || isByCheque(context, one),
   );
   const all = isCheque ? [...found, ...depositedFromTill(context, line)] : found;
@@ -269,8 +269,22 @@ const comesBack = (asked: Asked, payments: readonly MovimentoCaixaJson[]): SameM
     };
   });
 
+/** The open line with which a cheque was deposited that this one brings back. */
+const depositOf = (context: Context, line: ExtratoLancamentoJson): ExtratoLancamentoJson | undefined =>
+  CHEQUE.test(fold(line.descricao ?? "")) && line.valor! < 0
+    ? openAround(context, line).find(
+        ({ valor, data = "", descricao = "" }) =>
+          valor === -line.valor! && data <= line.data! && CHEQUE.test(fold(descricao)),
+      )
+    : undefined;
+
 /** Takes a payment back by the line's money. The lines with which it had come or gone stay matched. */
 function sendBack(context: Context, line: ExtratoLancamentoJson, payment: MovimentoCaixaJson): void {
+  const deposit = linesOf(context, payment).length ? undefined : depositOf(context, line);
+  if (deposit) {
+    const there = payment.caixa === deposit.caixaId ? payment : bringHere(context, deposit, payment);
+    match(context, { lancamentoId: deposit.id, movimentoCaixaId: there.id });
+  }
   const [first] = linesOf(context, payment);
   const came = (first ? matchedTogether(context, first) : []).map((one) => ({
     lancamentoId: one.id,
@@ -412,13 +426,13 @@ const THERE_AND_BACK = "Foi e voltou";
 export const thereAndBack: Recogniser = (asked) => {
   const { context, line } = asked;
   const back = backOf(context, line, openAround(context, line));
-  return (
-    back && {
-      question: `${asked.money()} foram e voltaram: há também a linha "${back.descricao}" (${onDay(back.data)}).`,
-      about: [back.id],
-      agree: () => void ignore(context, [line.id!, back.id!], THERE_AND_BACK),
-    }
-  );
+  // What a customer has paid with a cheque that bounced is owed again.
+  if (!back || paidInVain(context, asked.isIncome ? back : line).length) return undefined;
+  return {
+    question: `${asked.money()} foram e voltaram: há também a linha "${back.descricao}" (${onDay(back.data)}).`,
+    about: [back.id],
+    agree: () => void ignore(context, [line.id!, back.id!], THERE_AND_BACK),
+  };
 };
 
 /** An ignored line, with the one that had brought its money back. */
