@@ -71,8 +71,8 @@ rule(method.importaTabelaIbpt, async ({ fileString = "" }, context) => {
   const table = ncmTable(context);
   const taken = await takeManyLines(
     context,
-    readTable(fileString, ibptColumns),
-    ({ descricao, ...rates }, problems) => {
+    readTable(fileString, ibptColumns).filter(({ record }) => !record.isBeside),
+    ({ descricao, isBeside: _, ...rates }, problems) => {
       if (table.find(rates.codigo!)) return table.take(rates);
       if (descricao) return table.take({ descricao, ...rates });
       problems.push(`o NCM ${rates.codigo} não está na tabela`);

@@ -209,6 +209,18 @@ describe("NCM from a file", () => {
     expect((await ncms({}, "outra")).some(({ codigo }) => codigo === "10000000")).toBe(false);
   });
 
+  it("takes the rates of whole codes from the published table, and neither services nor exceptions", async () => {
+    const fileString = [
+      "codigo;ex;tipo;descricao;nacionalfederal;importadosfederal;estadual;municipal;vigenciainicio;vigenciafim",
+      "22021000;;0;Águas;13.45;18.25;18.00;0.00;01/01/2027;31/07/2027",
+      "22021000;01;0;Ex 01;33.45;38.25;18.00;0.00;01/01/2027;31/07/2027",
+      "1401;;2;Lubrificação;13.45;15.45;0.00;3.00;01/01/2027;31/07/2027",
+    ].join("\n");
+    await call("POST", "/ncm/importa-ibpt", { fileString });
+    const [water, ...others] = await ncms({ ids: ["22021000", "00001401"] });
+    expect([water!.aliquotaFederal, others]).toEqual([13.45, []]);
+  });
+
   it("marks revoked codes once, for everybody", async () => {
     const update = () => call<SincronizaTabelaOficialResponseJson>("POST", "/ncm/sincroniza");
     expect(await update()).toMatchObject({ cadastrados: 4, descontinuados: 1 });

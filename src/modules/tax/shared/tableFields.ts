@@ -94,8 +94,22 @@ export const ncmColumns: TableColumn<NcmJson>[] = tableColumns(ncmFields, {
   aliquotaMunicipal: { aliases: ["Alíquota municipal"] },
 });
 
-/** The published table of rates: what it says about codes that are there already is their rates alone. */
-export const ibptColumns: TableColumn<NcmJson>[] = [
+/** A line of the published table of rates, which also names services, and exceptions within a code. */
+export interface RatesRow extends NcmJson {
+  isBeside?: boolean;
+}
+const beside = (key: string, caption: string): TableColumn<RatesRow> => ({
+  key,
+  caption,
+  isOwn: true,
+  read: () => undefined,
+  write: (row, text) => void (row.isBeside ||= Number(text) !== 0),
+});
+
+/** What it says about codes that are there already is their rates alone. */
+export const ibptColumns: TableColumn<RatesRow>[] = [
+  beside("ex", "Ex"),
+  beside("tipo", "Tipo"),
   ...ncmColumns.map((column) => (column.key === "descricao" ? { ...column, required: false } : column)),
   ...tableColumns<NcmJson, typeof ncmFields>(ncmFields, {
     inicioVirgencia: { aliases: ["vigenciainicio", "Vigência início"] },
