@@ -120,10 +120,10 @@ export function paidBefore(context: Context, { planoContaId, isHis, at, amount, 
 
 /** As people call it. */
 const ADVANCE = /\b(vales?|adiant\w*)\b/;
-/** Whether it is the account of the chart for what is given in advance: many accountants keep that apart until the wage is due. */
-export const isForAdvances = ({ nome = "" }: PlanoContaJson): boolean => ADVANCE.test(fold(nome));
 /** Food and bus fares are no advance. */
 const FARES = /\b(vales?|adiant\w*)\W+(refei|alim|transp|comb|cult)\w*/;
+/** Whether it is the account of the chart for what is given in advance: many accountants keep that apart until the wage is due. */
+export const isForAdvances = ({ nome = "" }: PlanoContaJson): boolean => ADVANCE.test(fold(nome).replace(FARES, ""));
 export const wordsIn = (text = ""): string[] => fold(text).split(/\W+/);
 
 /** Whether it was an advance for whom the bill is owed, and the word isn't of his name: "Leite Vale do Sol". */
@@ -181,7 +181,7 @@ const stems = (text = ""): string[] =>
 
 /** Money for a journey or for fuel is spent for the company: its words name the account of the chart in which it stands, and not the wage. */
 function isForExpenses({ what, account = "" }: Advance, title: ContasJson): boolean {
-  if (!isWage(title) || isWage({ planoContaNome: account }) || ADVANCE.test(fold(account))) return false;
+  if (!isWage(title) || isWage({ planoContaNome: account }) || isForAdvances({ nome: account })) return false;
   const his = new Set([title.descricao, title.pessoaNome, title.planoContaNome].flatMap(stems));
   const said = new Set(stems(what));
   return stems(account).some((stem) => said.has(stem) && !his.has(stem));
