@@ -26,7 +26,7 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
-import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, lookAgain, sendInTurn } from "../messages/shared/sending.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { findPlanReport, planReports, type PlanReport } from "./shared/planReports.ts";
 
@@ -103,6 +103,15 @@ function mark(context: Context, id: string, marks: ReportPlanJson): void {
     context.store.put(ReportPlanSchema.typeName, context.orgId, { id, data: { ...stored, ...marks } as JsonObject });
 }
 
+const isOn = ({ situacao }: ReportPlanJson): boolean => situacao !== "SITUACAO_INATIVO";
+
+// By WhatsApp hundreds of reports take days: whoever switches the plan off has seen that they are wrong.
+lookAgain((context, { customFields }) => {
+  const id = customFields?.reportPlan;
+  const plan = id && context.records(ReportPlanSchema).find(id);
+  return !id || (plan && isOn(plan)) ? undefined : "O plano de relatórios foi desligado antes do envio.";
+});
+
 function sendPlan(context: Context, id: string, period: Period, again = false) {
   const plan = context.records(ReportPlanSchema).get(id);
   const { letters, failed } = lettersOf(context, plan, period);
@@ -129,6 +138,8 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
         participantIds: [address],
         title: message.assunto,
         content: isMail ? message.conteudo : plainTextOf(message.conteudo),
+        // By hand, a plan that is off sends as well.
+        ...(isOn(plan) && { customFields: { reportPlan: id } }),
       };
     });
   });
@@ -241,7 +252,7 @@ everyMinute((store) => {
   const now = new Date();
   return forEachCompany(store, (context) => {
     for (const plan of context.records(ReportPlanSchema).list()) {
-      if (plan.situacao === "SITUACAO_INATIVO") continue;
+      if (!isOn(plan)) continue;
       const due = lastDue(plan, now);
       // Off until the evening: the customers get it in the morning.
       if (isNight(now) && now.getHours() !== due.getHours()) continue;

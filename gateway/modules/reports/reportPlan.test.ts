@@ -18,6 +18,7 @@ import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { startClock } from "../../core/starting.ts";
 import { Store } from "../../core/store.ts";
+import { followUp } from "../messages/shared/sending.ts";
 import "../people/customerReport.rules.ts";
 import "./reportPlan.rules.ts";
 
@@ -145,4 +146,22 @@ it("reaches all of a plan's customers or none, each where he gets his bills", as
       .flatMap(({ participantIds = [] }) => participantIds);
   expect(addresses()).toContain("contas@x.example");
   expect(addresses()).not.toContain("dono@x.example");
+});
+
+it("a plan that was switched off sends no report that still waits for its turn by WhatsApp", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2027, 3, 5, 10) });
+  const zap = { name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" } as const;
+  clerk.records(IntegrationSchema).create(zap);
+  for (const phone of ["31988887771", "31988887772"])
+    clerk.records(PersonSchema).create({ name: "Feira", tags: [{ value: "customer" }], contacts: [{ phone }] });
+  const filtro = { conditions: [{ fieldName: "name", value: "Feira" }] };
+  const wrong: ReportPlanJson = { ...plan, filtro, canais: ["CANAL_WHATSAPP"] };
+  const { reportPlan } = await call<{ reportPlan: ReportPlanJson }>("/report-plans", { reportPlan: wrong });
+  const at = `/report-plans/${reportPlan.id}`;
+  await call(`${at}/send`, {});
+  await call(at, { reportPlan: { situacao: "SITUACAO_INATIVO" }, updateMask: { paths: ["situacao"] } }, "PUT");
+  vi.setSystemTime(new Date(2027, 3, 5, 12));
+  followUp(clerk);
+  const made = clerk.records(MessageSchema).list({ match: { channel: "CHANNEL_WHATSAPP" } });
+  expect(made.map(({ status }) => status).toSorted()).toEqual(["STATUS_FAILED", "STATUS_PENDING"]);
 });
