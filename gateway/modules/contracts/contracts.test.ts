@@ -1361,7 +1361,9 @@ it("names the notes of periods that never begin to whoever cancels the contract"
     }));
   }
   await post(running, "contract-status", { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou de cidade" });
-  const told = inboxOf(ana, ana.caller.user!.id!).map(({ title, body }) => `${title}: ${body}`);
+  const told = inboxOf(ana, ana.caller.user!.id!).flatMap(({ title = "", body }) =>
+    title.startsWith("Contrato") ? `${title}: ${body}` : [],
+  );
   expect(told).toEqual([expect.stringMatching(/^Contrato cancelado: há uma nota a cancelar: NFS-e 8 \(/)]);
 });
 
@@ -1563,4 +1565,24 @@ it("renews all others when one contract fails, and says so", async () => {
   isBroken.current = false;
   await renewContracts(clock);
   expect(now(broken).contract!.recurrenceCreatedId).toBeTruthy();
+});
+
+it("whoever enrols a pupil anew hears that his old contract goes on, but not of a firm's second machine", async () => {
+  at("2027-03-10");
+  const people = ana.records(PersonSchema);
+  const [pupil, firm] = [
+    people.create({ name: "Alice Lima" }),
+    people.create({ name: "Padaria Sol", cpfCnpj: "11444777000161" }),
+  ].map(({ id, name }) => ({ pessoa: { id, nome: name } }));
+  const told = () =>
+    inboxOf(ana, ana.caller.user!.id!).filter(
+      ({ title }) => title!.startsWith("Alice Lima já tem") || title!.startsWith("Padaria Sol já tem"),
+    );
+  const old = await make({}, pupil);
+  await make({}, firm);
+  await make({}, firm);
+  expect(told()).toEqual([]);
+  const anew = await make({}, pupil);
+  await pay(anew);
+  expect(told().map(({ title }) => title)).toEqual([`Alice Lima já tem este serviço no Contrato Nº ${old.numero}`]);
 });

@@ -289,7 +289,9 @@ it("makes up for days without the system, and asks again who said that he had pa
   // Off on 31 December.
   expect([await turn("2031-01-01"), await turn("2031-01-02")]).toEqual([1, 1]);
   await post(`/public/billings/loja/${charges()[0]!.id}/claim`, {});
-  expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toMatch(/diz que já pagou: Contrato nº/);
+  expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toContainEqual(
+    expect.stringMatching(/diz que já pagou: Contrato nº/),
+  );
   expect((await simulate(billingPlan, "2031-01-03")).semEnvio).toMatch(/^Rita Prado diz que já pagou/);
   expect([await turn("2031-01-03"), await turn("2031-01-06")]).toEqual([1, 1]);
   expect([await turn("2031-01-07"), await turn("2031-01-08")]).toEqual([2, 2]);
