@@ -785,6 +785,20 @@ describe("changes of many", () => {
     expect(made.map(({ id }) => get(id).valorUnitario)).toEqual([11, 10]);
   });
 
+  it("by a percentage reach the categories within the chosen one, and no others", async () => {
+    const make = async (nome: string, parentId = "") =>
+      (await call<{ categoria: CategoriaJson }>("POST", "/categorias", { categoria: { nome, parentId } })).categoria
+        .id!;
+    const drinks = await make("Adega");
+    const made = [];
+    for (const categoriaId of [drinks, await make("Vinhos", drinks), await make("Taças")])
+      made.push(await create({ nome: `De ${categoriaId}`, valorUnitario: 10, categoriaId }));
+    await call("POST", "/altera_preco", { categoria: drinks, tipo_preco_alterar: "avista", percentual: 10 });
+    const gone = { categoria: "gone", tipo_preco_alterar: "avista", percentual: 10 };
+    expect(await outcome(call("POST", "/altera_preco", gone))).toMatch(/Nenhum produto/);
+    expect(made.map(({ id }) => get(id).valorUnitario)).toEqual([11, 11, 10]);
+  });
+
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {
     const apron = await create({
       nome: "Guarda-pó",
