@@ -128,8 +128,12 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
    * Where an answer goes. If somebody else has written since it was begun, the operator says whether it is for him; if not, it comes back into the
    * field. An operator who has gone on to the next customer answers whom he had before him.
    */
-  async function settleWay({ id }: CaseRow): Promise<CaseReplyChannelJson | undefined> {
+  async function settleWay(item: CaseRow): Promise<CaseReplyChannelJson | undefined> {
+    const { id } = item;
     const [begun, before] = [way.value ?? desk.chosenChannels.get(id) ?? {}, meant.get(id)];
+    // Who was on the site when his conversation was opened may have left it since.
+    const mayHaveLeft = begun.channel === "CHANNEL_WEB" && desk.replyChannels.value.length > 1;
+    if (mayHaveLeft && !desk.chosenChannels.has(id)) await loadReplyChannels(item);
     if (asking.isBusy) await asked;
     if (state.selectedId !== id) return begun;
     const now = way.value ?? begun;
