@@ -10,6 +10,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { namesContact } from "../../../src/modules/messages/shared/variables.ts";
 import { today } from "../../../src/core/money/days.ts";
+import { recurrenceText } from "../../../src/modules/agenda/shared/recurrence.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -20,7 +21,7 @@ import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { templateFor, wordsBy } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, followMessages, send } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
-import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
+import { daysOf, events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
 import { changesToTell, endNotice, isSameCustomer, withAddress } from "./shared/notices.ts";
 import { AHEAD, forgetSent, isSent, noteSent } from "./shared/reminders.ts";
 
@@ -45,6 +46,7 @@ async function tellCustomer(
   booked: EventJson,
   what: keyof typeof KINDS,
   isFirst: () => boolean,
+  rhythm = booked.recurrenceRule && "toda a série",
 ): Promise<void> {
   const event = withAddress(context, booked);
   const mail = addressNow(context, event.customerId, "email", event.customerEmail).trim();
@@ -59,7 +61,7 @@ async function tellCustomer(
   const values = {
     "agenda.data": day.split("-").reverse().join("/"),
     "agenda.hora": time,
-    "agenda.servico": `${calledService(context, event)}${event.recurrenceRule ? " (toda a série)" : ""}`,
+    "agenda.servico": `${calledService(context, event)}${rhythm ? ` (${rhythm})` : ""}`,
     "agenda.profissional": calledName(event.resources?.[0]?.resourceName),
     "cliente.nome": calledName(event.customerName),
     "empresa.nome": companyName(org),
@@ -237,6 +239,23 @@ function insteadOf(context: Context, known: EventJson, now: number): EventJson |
   );
 }
 
+const WEEKS = 60 * 24 * 60 * MINUTE;
+
+/** Whether a series no longer takes place on days on which its customer would come, as by another rhythm. */
+function losesDays(context: Context, known: EventJson, event: EventJson, now: number): boolean {
+  if (!known.recurrenceRule || known.recurrenceRule === event.recurrenceRule) return false;
+  const own = eventsBetween(context, now, now + WEEKS).filter(({ id, seriesId }) => [id, seriesId].includes(event.id));
+  const starts = new Set(own.map(({ startTime }) => timeOf(startTime)));
+  const before = daysOf(context, { ...known, changedDays: event.changedDays }, now, now + WEEKS);
+  return before.some(({ startTime }) => timeOf(startTime) > now && !starts.has(timeOf(startTime)));
+}
+
+/** How often the customer comes from now on, if this has changed. */
+const rhythmOf = (known: EventJson, event: EventJson): string | undefined =>
+  (known.recurrenceRule ?? "") === (event.recurrenceRule ?? "")
+    ? undefined
+    : recurrenceText(event.recurrenceRule).toLowerCase() || "só neste dia";
+
 /** Tells customers whose appointment was moved or cancelled. */
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
@@ -245,7 +264,7 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     const own = events(context).find(known.id!);
     const hasEnded = !own || isCancelled(own) || !isSameCustomer(known, own);
     const event = hasEnded ? insteadOf(context, known, now) : own;
-    const isMoved = event && timeOf(event.startTime) !== start;
+    const isMoved = event && (timeOf(event.startTime) !== start || losesDays(context, known, event, now));
     const isFirst = () => {
       // The message names the new time, so reminders due now count as sent.
       const day = isMoved && firstDay(context, event);
@@ -256,7 +275,8 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     const told = event ?? known;
     // The event was moved back, or is over: nothing to tell.
     if ((event && !isMoved) || timeOf(told.startTime) <= now || isSlip(context, known, own)) isFirst();
-    else await orLater(context, told, tellCustomer(context, told, event ? "moved" : "cancelled", isFirst));
+    else if (event) await orLater(context, told, tellCustomer(context, told, "moved", isFirst, rhythmOf(known, event)));
+    else await orLater(context, told, tellCustomer(context, told, "cancelled", isFirst));
   }
 }
 

@@ -360,3 +360,21 @@ it("reminds nobody of a time of which he has not heard yet", async () => {
   };
   expect([await told(1), await told(5)]).toEqual([[], [expect.stringContaining("mudou para")]]);
 });
+
+it.each([
+  ["FREQ=WEEKLY;INTERVAL=2", ["Aula (a cada 2 semanas) mudou"]],
+  ["", ["Aula (só neste dia) mudou"]],
+  ["FREQ=WEEKLY;COUNT=30", []],
+])("tells whoever comes each week that some of the days are off: %s", async (recurrenceRule, expected) => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  const customerEmail = `rhythm${recurrenceRule.length}@abre.example`;
+  const startTime = new Date(Date.now() + 30 * 3_600_000).toISOString();
+  const own = { title: "Aula", scheduleId: "salas", customerEmail, startTime, recurrenceRule: "FREQ=WEEKLY" };
+  const { event } = book(company, own, { ignoreConflicts: true });
+  later(20);
+  changeEvent(company, event!.id!, (stored) => ({ ...stored, recurrenceRule }), { ignoreConflicts: true });
+  later(6);
+  await tellChanges(company);
+  const texts = mailsTo(store, customerEmail).map(({ text }) => text);
+  expect(texts).toEqual(expected.map((text) => expect.stringContaining(text)));
+});
