@@ -143,3 +143,19 @@ it("names who suddenly gets no differences for exchanges, gives back cash in pla
     "Itens tirados de vendas antes do pagamento, por semana: Ivo R$ 8.640,00 (antes, com tantas vendas, R$ 2.006,56)",
   ]);
 });
+
+it("names nobody with whom a few customers have changed their minds about most of a dear purchase", () => {
+  const [start, userId] = [Date.now() + 200 * WEEK, cashiers[0]!.user.id!];
+  const lines = [0, 5, 2, 1, 0, 2, 4, 1].flatMap((times, week) => {
+    const from = start + week * WEEK;
+    vi.useFakeTimers({ toFake: ["Date"], now: from + WEEK });
+    const extra = new ExtraCash(boss, () => "Ana", new Date(from).toISOString(), new Date(from + WEEK).toISOString());
+    for (let one = 0; one < times; one++) {
+      const gone = (week < 6 ? 200 : 1100) + 20 * one;
+      const cash = { id: "cash", userId, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO", valorPago: 1400 - gone };
+      extra.add({ valorTotal: 1400 - gone, totalVisto: { saiu: { [userId]: gone } }, pagamentos: [cash as never] });
+    }
+    return extra.lines(note);
+  });
+  expect(lines).toEqual([]);
+});

@@ -232,6 +232,8 @@ export class ExtraCash {
             name,
           );
         const more = kind === "left" && moreOf("gone") ? undefined : moreOf(kind);
+        // Where customers try goods at home, they do each week.
+        if (kind === "left" && own[name]!.count < FEWEST) return [];
         if (kind === "gone" && more && more.now < LEAVES_ANYWHERE * own[name]!.worth) return [];
         if (!more || !tellsAgain(told, `${kind} ${name}`, more.now - more.usual)) return [];
         const [now, usual] = [more.now, more.usual].map((cents) => formataDinheiro(fromCents(Math.abs(cents))));
