@@ -574,6 +574,25 @@ it("takes nothing off the bills of a supplier in whose name there is such a word
   expect(shop.inSafe()).toBe(-800);
 });
 
+it("takes an advance off the wage of a worker whom the till calls by his nickname", async () => {
+  const shop = makeShop("nickname");
+  const { ana, lia } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Roberto Alves", name2: "Beto" });
+  const wage = { key: "1", descricao: "Salário julho", valor: 1900, pessoaId, pessoaNome: "Roberto Alves" };
+  const [title] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [wage]);
+  shop.sell("lia", 200);
+  await call(lia, "POST", "/fechamento-caixa/sangria", { valor: 200, motivo: "Vale Beto" });
+  const pay = (more = {}) =>
+    call(ana, "POST", "/contas/add-pagamento", {
+      ...{ id: title!.id, pagamento: { formaPagamentoId, caixaId: shop.safe, valor: 1900 } },
+      ...more,
+    });
+  expect(await outcome(pay())).toMatch(/já recebeu R\$\s200,00 .* agora R\$\s1\.700,00/);
+  await pay({ withdrawnBefore: true });
+  expect([ana.records(ContasSchema).get(title!.id!).situacao, shop.inSafe()]).toEqual(["QUITADO", -1700]);
+});
+
 it("takes weekly advances off the many small bills of a month, wherever they were booked", async () => {
   const shop = makeShop("paint");
   const { ana, lia } = shop.people;

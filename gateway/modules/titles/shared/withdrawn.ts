@@ -1,5 +1,6 @@
 /** Cash that was taken out of the till or the safe for a bill. Paid in cash once more, it would be missing twice, and no count could tell. */
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
@@ -227,14 +228,26 @@ function withdrawalFor(
 /** What somebody has got in advance, and how much of it comes off a bill. */
 type Off = Advance & { off: Cents };
 
+/** A worker's bill, and the same by his nickname: whoever takes his advance out of the till writes what everybody calls him. */
+function asCalled(context: Context, title: ContasJson): ContasJson[] {
+  const isWorkers = title.pessoaId && (isWage(title) || title.origem === "COMISSAO");
+  const pessoaNome = isWorkers && context.records(PersonSchema).find(title.pessoaId!)?.name2;
+  return [title, ...(pessoaNome ? [{ ...title, pessoaNome }] : [])];
+}
+
 const cashFor = (
   context: Context,
   title: ContasJson,
   gone: readonly MovimentoCaixaJson[] = cashGone(context, 1, title.origem === "COMISSAO" ? {} : calledAdvance),
-): MovimentoCaixaJson[] =>
-  withdrawalsFor(context, title, 1, gone).filter(
-    (one) => comesOff(asAdvance(one), title) || isForCommissions(one, title),
+): MovimentoCaixaJson[] => {
+  const called = asCalled(context, title).map((one) => ({
+    one,
+    taken: new Set(withdrawalsFor(context, one, 1, gone)),
+  }));
+  return gone.filter((cash) =>
+    called.some(({ one, taken }) => taken.has(cash) && (comesOff(asAdvance(cash), one) || isForCommissions(cash, one))),
   );
+};
 
 /** How much of it comes off so large a bill, and what is left to pay. `gone`: what came off others before it. */
 function lessGiven(total: Cents, given: readonly Advance[], gone: readonly Off[]): { parts: Off[]; rest: Cents } {
