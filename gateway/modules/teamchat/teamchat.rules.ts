@@ -170,6 +170,7 @@ rule(method.deleteGroup, ({ conversationId }, context) =>
       messagesOf(context).remove(message.id!);
     }
     talksOf(context).remove(talk.id!);
+    context.store.remove(CALLED, context.orgId, talk.id!);
     tell(context, everybody, { type: "conversation", conversationId: talk.id, deleted: true });
     return {};
   }),
@@ -276,13 +277,19 @@ rule(
 
 const addressOf = ({ id }: TeamTalkJson) => `/chat-interno?conversa=${id}`;
 
+/** By conversation: up to where each participant had read it when he was last notified. */
+const CALLED = "teamchat.Called";
+
 /** Notifies participants who are offline, once until they have read the conversation. */
 function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJson, everybody: string[]): void {
+  const { store, orgId } = context;
+  const before = store.get(CALLED, orgId, talk.id!)?.data ?? {};
+  const readBy = (id: string) => memberOf(talk, id).readId ?? "";
   const absent = participantsOf(context, talk).filter(({ id = "", online, status }) => {
     const { sound = "TEAM_SOUND_ALL" } = memberOf(talk, id);
     const isNamed = message.mentionAll || message.mentionUserIds?.includes(id);
     const wants = sound === "TEAM_SOUND_ALL" || (sound === "TEAM_SOUND_MENTIONS" && isNamed);
-    const isFirst = !talk.lastMessageId || (memberOf(talk, id).readId ?? "") >= talk.lastMessageId;
+    const isFirst = before[id] !== readBy(id);
     return (
       id !== message.authorId &&
       everybody.includes(id) &&
@@ -293,6 +300,8 @@ function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJs
     );
   });
   if (!absent.length) return;
+  const told = Object.fromEntries(absent.map(({ id = "" }) => [id, readBy(id)]));
+  store.put(CALLED, orgId, { id: talk.id!, data: { ...before, ...told } });
   const title = talk.isGroup ? `${message.authorName} em ${talk.name}` : (message.authorName ?? "");
   notify(
     context,

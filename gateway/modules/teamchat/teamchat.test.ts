@@ -174,6 +174,17 @@ it("takes a changed or deleted message out of the notices too", async () => {
   expect(inboxOf(people.bia, "bia")).toMatchObject([{ read: true }]);
 });
 
+it("calls who is away once until he reads, also in a group that is new or got another name", async () => {
+  const group = { name: "Entregas", memberIds: ["bia"] };
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", { group });
+  const id = conversation.conversationId!;
+  for (const content of ["Reunião às 7h", "Tragam as chaves"]) await say("ana", id, content);
+  await ask("bia", "POST", `/${id}/read`);
+  await ask("ana", "PUT", `/${id}`, { group: { name: "Rotas" } });
+  await say("ana", id, "Amanhã às 6h");
+  expect(inboxOf(people.bia, "bia").map(({ body }) => body)).toEqual(["Reunião às 7h", "Amanhã às 6h"]);
+});
+
 it("writes down what a recording says, once for all", async () => {
   const id = await pair("ana", "bia");
   const audio = { name: "voz.wav", format: "audio/wav", data: Buffer.from("RIFF----WAVEfmt ").toString("base64") };
