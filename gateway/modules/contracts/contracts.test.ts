@@ -1567,7 +1567,7 @@ it("renews all others when one contract fails, and says so", async () => {
   expect(now(broken).contract!.recurrenceCreatedId).toBeTruthy();
 });
 
-it("whoever enrols a pupil anew hears that his old contract goes on, but not of a firm's second machine", async () => {
+it("whoever enrols a pupil anew hears that his old contract goes on, but not of a firm's second machine or a sister", async () => {
   at("2027-03-10");
   const people = ana.records(PersonSchema);
   const [pupil, firm] = [
@@ -1578,11 +1578,13 @@ it("whoever enrols a pupil anew hears that his old contract goes on, but not of 
     inboxOf(ana, ana.caller.user!.id!).filter(
       ({ title }) => title!.startsWith("Alice Lima já tem") || title!.startsWith("Padaria Sol já tem"),
     );
-  const old = await make({}, pupil);
+  const named = (obs: string) => ({ ...pupil, servicos: [{ servicoId: "manutencao", quantidade: 1, obs }] });
+  const old = await make({}, named("1º ano B: Alice"));
+  await make({}, named("1º ano B: Bia"));
   await make({}, firm);
   await make({}, firm);
   expect(told()).toEqual([]);
-  const anew = await make({}, pupil);
+  const anew = await make({}, named("2º ano A: Alice"));
   await pay(anew);
   expect(told().map(({ title }) => title)).toEqual([`Alice Lima já tem este serviço no Contrato Nº ${old.numero}`]);
 });

@@ -8,6 +8,7 @@ import { CONTRACT, lastingServices } from "../../../src/modules/contracts/shared
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
+import { fold } from "../../core/filter.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -21,6 +22,17 @@ const twice = defineEvent({
 });
 
 const lasting = (order: PedidoJson): string[] => lastingServices(order).flatMap(({ servicoId }) => servicoId || []);
+
+/** What was typed for it, without the year or class: a mother who signs for each of her children has their names there. */
+const typedFor = (order: PedidoJson): string =>
+  [order.obs, ...lastingServices(order).flatMap(({ obs, observacao }) => [obs, observacao])]
+    .flatMap((text = "") => fold(text).match(/[a-z]{3,}/g) ?? [])
+    .join(" ");
+
+const isForAnother = (one: PedidoJson, other: PedidoJson): boolean => {
+  const [own, others] = [typedFor(one), typedFor(other)];
+  return Boolean(own && others) && own !== others;
+};
 
 function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { contract = {}, pessoa, situacao } = order;
@@ -38,6 +50,7 @@ function tellTwin(context: Context, order: PedidoJson, before: PedidoJson | unde
         isLatest(other) &&
         other.contract?.status === "CONTRACT_STATUS_ACTIVE" &&
         !other.contract.autoRenewDisabled &&
+        !isForAnother(order, other) &&
         lasting(other).some((id) => added.includes(id)),
     );
   if (!twin) return;
