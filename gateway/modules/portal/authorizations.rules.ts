@@ -85,10 +85,20 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
   );
 }
 
+const servicesIn = ({ partnership, servicos = [] }: PedidoJson): string =>
+  [partnership?.partnershipId, ...servicos.map(({ servicoId }) => servicoId).toSorted()].join();
+
+/** Whether he has asked for the same again since, and paid that: he would take the end of the first request for that of the paid one. */
+const hasPaidAnew = (context: Context, order: PedidoJson): boolean =>
+  orders(context)
+    .list({ match: { tipo: AUTHORIZATION, "pessoa.id": order.pessoa?.id, situacao: "FECHADO" } })
+    .some((other) => other.createdAt! >= order.createdAt! && servicesIn(other) === servicesIn(order));
+
 /** Tells the customer that his request has ended, so that he does not come. */
-function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partnership }: PedidoJson): void {
+function tellEnded(context: Context, order: PedidoJson): void {
+  const { pessoa = {}, agendaEventId = "", partnership } = order;
   const to = pessoa.email || pessoa.telefone;
-  if (!to) return;
+  if (!to || (!agendaEventId && hasPaidAnew(context, order))) return;
   const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
   const { day, time } = event ? wallOf(event.startTime!, zoneOf(context, event.scheduleId)) : {};
   const { partnershipId: convenio = "", partnershipName: name } = partnership ?? {};

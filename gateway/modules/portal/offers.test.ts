@@ -417,8 +417,14 @@ describe("an authorization", () => {
     );
     expect([told.length, told[0]!.text]).toEqual([3, expect.stringContaining("06/01/2027 às 10:00")]);
     // Without a time she would come any day.
-    const subjects = mailsTo(world.store, "bia@x.example").map(({ subject }) => subject);
-    expect(subjects).toContain("O seu pedido não vale mais: Clínica");
+    const ended = () =>
+      mailsTo(world.store, "bia@x.example").filter(({ subject }) => subject === "O seu pedido não vale mais: Clínica");
+    expect(ended()).toHaveLength(1);
+    // Who has asked anew and paid that comes.
+    await ask(customers.bia);
+    pay((await ask(customers.bia)).authorization.id!);
+    endHolds(system, new Date(Date.now() + 31 * 60_000));
+    expect(ended()).toHaveLength(1);
 
     const owner = system.records(PersonSchema).get(ids.clinic);
     const resource = system.records(ResourceSchema).get(ids.resource);
