@@ -7,7 +7,7 @@ import type { TefResult } from "@/core/connector/CorvaneService";
 import { installServiceBase } from "@/core/services/BaseService";
 import { httpClient } from "@/core/services/http";
 import { useAppStore } from "@/core/stores/app";
-import { noteCharge, readCharges, settleCharges } from "./charges";
+import { holdCharge, noteCharge, readCharges, releaseCharge, settleCharges } from "./charges";
 
 function signIn() {
   setActivePinia(createPinia());
@@ -50,6 +50,24 @@ it("undoes no card that another window of this machine is charging", async () =>
   names.clear();
   await settleCharges(terminal, "loja");
   expect(terminal.desfazTransacaoTef).toHaveBeenCalledWith("card");
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+it("undoes at once the card of a dialog that was just left, whose lock the browser still names", async () => {
+  signIn();
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { pedido: {} }, headers: {} });
+  const terminal = { confirmaTransacoesTef: vi.fn(), desfazTransacaoTef: vi.fn() };
+  const request = (_: string, work: () => Promise<void>) => work();
+  const locks = { request, query: () => Promise.resolve({ held: [{ name: "tef left" }] }) };
+  vi.stubGlobal("navigator", { ...navigator, locks });
+  holdCharge("left");
+  noteCharge({ id: "left", pedidoIds: ["sale"], valor: 80, org: "loja" });
+  await settleCharges(terminal, "loja");
+  expect(terminal.desfazTransacaoTef).not.toHaveBeenCalled();
+  releaseCharge("left");
+  await settleCharges(terminal, "loja");
+  expect(terminal.desfazTransacaoTef).toHaveBeenCalledWith("left");
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });

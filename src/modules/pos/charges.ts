@@ -24,24 +24,26 @@ type Terminal = Pick<CorvaneService, "confirmaTransacoesTef" | "desfazTransacaoT
 
 const KEY = "tefPendentes";
 
-/** Charges that an open dialog of this page still works on, with what ends their locks. */
-const held = new Map<string, () => void>();
+/** Charges of this page: what ends the lock of each that an open dialog still works on, and nothing for the others. */
+const own = new Map<string, (() => void) | undefined>();
 const lockOf = (id: string) => `tef ${id}`;
 
 /** Keeps others from settling the charge; also in another window of this machine, which learns of it by a lock. */
 export function holdCharge(id: string): void {
-  if (held.has(id)) return;
-  const ended = new Promise<void>((resolve) => held.set(id, resolve));
+  if (own.get(id)) return;
+  const ended = new Promise<void>((resolve) => own.set(id, resolve));
   void navigator.locks?.request(lockOf(id), () => ended);
 }
 
 export function releaseCharge(id: string): void {
-  held.get(id)?.();
-  held.delete(id);
+  if (!own.has(id)) return;
+  own.get(id)?.();
+  own.set(id, undefined);
 }
 
 async function isHeld(id: string): Promise<boolean> {
-  if (held.has(id)) return true;
+  // The browser names a lock for another moment after its end.
+  if (own.has(id)) return Boolean(own.get(id));
   const locks = await navigator.locks?.query();
   return Boolean(locks?.held?.some(({ name }) => name === lockOf(id)));
 }
