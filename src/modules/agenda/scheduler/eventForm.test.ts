@@ -47,6 +47,11 @@ it("knows a move from another change, and moves a series by as much as its day",
   const there = { ...series, startTime: "2027-03-01T16:00:00Z", endTime: "2027-03-01T16:30:00Z" };
   const { startTime, endTime } = forSeries(there, day, moved);
   expect([startTime, endTime]).toEqual(["2027-03-01T16:00:00.000Z", "2027-03-01T16:30:00.000Z"]);
+  // Also on another day of the week at the same hour.
+  const tuesday = { startTime: "2027-03-09T14:00:00Z", endTime: "2027-03-09T15:00:00Z" };
+  const startFrom = (one: typeof series) => forSeries(one, day, { ...day, ...tuesday }).startTime;
+  const onTuesday = { ...series, startTime: "2027-03-02T14:00:00Z", endTime: "2027-03-02T15:00:00Z" };
+  expect([startFrom(series), startFrom(onTuesday)]).toEqual(["2027-03-02T14:00:00.000Z", "2027-03-02T14:00:00.000Z"]);
 });
 
 it("gives its series what was changed on one day, and leaves there what this day had alone", () => {

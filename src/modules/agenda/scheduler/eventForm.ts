@@ -3,6 +3,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { changedMembers } from "@/core/services/records";
 import { messagePhone } from "@/modules/people/shared/billedAddress";
 import type { Evento } from "../shared/EventoService";
+import { readRecurrence } from "../shared/recurrence";
 import { addDay, momentOf, wallOf } from "../shared/zones";
 
 export interface EventTimes {
@@ -80,6 +81,19 @@ function resourcesOf({ resources = [] }: Evento, before: Evento, after: Evento):
 /** Members of a day that its series has in its own way. */
 const ofDay = ["id", "seriesId", "originalStart", "startTime", "endTime", "status", "cancelReason", "recurrenceRule"];
 
+/** Whether a series takes place at this hour, and on this day of the week or month, if its rule names no days of its own. */
+function isInRhythm({ startTime, recurrenceRule }: Evento, start: Date): boolean {
+  const first = new Date(startTime ?? "");
+  const { frequency, rest } = readRecurrence(recurrenceRule);
+  const isSameDay = {
+    WEEKLY: first.getDay() === start.getDay(),
+    MONTHLY: first.getDate() === start.getDate(),
+    YEARLY: first.getDate() === start.getDate(),
+    ...{ DAILY: true, "": true },
+  }[rest ? "" : frequency];
+  return isSameDay && (first.getTime() - start.getTime()) % 86_400_000 === 0;
+}
+
 /**
  * A change of one day, meant for its whole series: what was changed goes to the other days, which move by as much as this one did. What the day had
  * alone before stays there.
@@ -87,7 +101,7 @@ const ofDay = ["id", "seriesId", "originalStart", "startTime", "endTime", "statu
 export function forSeries(series: Evento, before: Evento, after: Evento): Evento {
   const time = (stamp: string | undefined) => Date.parse(stamp ?? "");
   const changes = changedMembers(after, before).filter((name) => !ofDay.includes(name));
-  const isAt = (day: Evento) => (time(series.startTime) - time(day.startTime)) % 86_400_000 === 0;
+  const isAt = (day: Evento) => isInRhythm(series, new Date(time(day.startTime)));
   // It may be there already: the answer to a first try was lost, or the day only comes back to the hour of the others.
   const shift = isAt(after) && !isAt(before) ? 0 : time(after.startTime) - time(before.startTime);
   const start = time(series.startTime) + shift;
