@@ -418,6 +418,15 @@ describe("a file of people", () => {
     expect([Number(cliente?.limiteCredito ?? 0), phone, email]).toEqual([0, "", "beto@x.example"]);
   });
 
+  it("that names another contact of a company again gives his new phone to none of his colleagues", async () => {
+    const lineOf = (phone: string) => `Nome;CNPJ;Contato;Telefone\r\nTecelagem Jurema;11222333000181;Bruno;${phone}`;
+    await importFile(lineOf("31999887766"));
+    const [firm] = await list();
+    await update({ ...firm, contacts: [{ id: "9", name: "Ana" }, ...firm!.contacts!] });
+    await importFile(lineOf("31988776655"));
+    expect((await list())[0]!.contacts).toMatchObject([{ name: "Ana", phone: "" }, { name: "Bruno" }]);
+  });
+
   it("takes nobody for another one who has the same CPF, or only the same name", async () => {
     const people = [
       "Nome;CPF;Cidade;UF",

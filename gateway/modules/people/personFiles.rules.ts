@@ -168,7 +168,7 @@ function completed(stored: PersonJson, brought: PersonJson): PersonJson {
  * The line without what the register had of this person and has no longer: a file that comes again gives nobody back the credit that he has lost,
  * or a phone that is somebody else's by now.
  */
-function withoutGivenUp(context: Context, { id = "" }: PersonJson, brought: PersonJson): PersonJson {
+function withoutGivenUp(context: Context, { id = "", contacts: held }: PersonJson, brought: PersonJson): PersonJson {
   const versions = context.records(PersonSchema).versions(id);
   const known = versions.map(({ data }) => data as PersonJson);
   const news = <Part extends object>(part: Part, partsOf: (person: PersonJson) => readonly Part[]): Part => {
@@ -176,8 +176,10 @@ function withoutGivenUp(context: Context, { id = "" }: PersonJson, brought: Pers
       known.some((person) => partsOf(person).some((own) => own[name as keyof Part] === value));
     return Object.fromEntries(Object.entries(part).filter((entry) => entry[0] === "id" || !had(entry))) as Part;
   };
+  // Its name says whose the rest is, as long as somebody else stands first.
+  const nameOf = ({ name }: ContactJson) => (held?.[0]?.name && name ? { name } : {});
   const contacts = brought.contacts
-    ?.map((contact) => news(contact, (person) => person.contacts ?? []))
+    ?.map((contact) => ({ ...news(contact, (person) => person.contacts ?? []), ...nameOf(contact) }))
     .filter((contact) => Object.keys(contact).some((name) => name !== "id"));
   return {
     ...brought,
