@@ -9,12 +9,12 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { compare, countedOf, forgetCount, recount } from "./shared/counted.ts";
+import { compare, forgetCount } from "./shared/counted.ts";
 import { closings } from "./shared/drawer.ts";
 import { postMovement } from "./shared/movements.ts";
 import { currentTurn, drawerOf, drawerOfTurn, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { forgetDifference, tellDifference, tellPaidByOthers } from "./differences.ts";
-import { findHanded, findLeft, findStayed, gatherCash, setApart } from "./stayedCash.ts";
+import { findCountedBefore, findLeft, findStayed, gatherCash, setApart, takeHanded } from "./stayedCash.ts";
 
 /** A turn that was not closed by its operator; only users who may accept closings can count it. */
 function leftTurn(context: Context, id: string): TurnoCaixaJson {
@@ -36,7 +36,7 @@ export function closeTurn(
     const left = findLeft(context, turn, counted);
     const used = gatherCash(context, turn, left ? fromCents(left) : deAntes, counted);
     findStayed(context, turn, counted);
-    findHanded(context, turn, counted);
+    takeHanded(context, turn, counted);
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
     const last = context.records(MovimentoCaixaSchema).first({
       match: { turnoId: turnIds(turn) },
@@ -60,11 +60,7 @@ export function closeTurn(
     };
     const stored = closings(context).create(compare(context, closing, counted));
     setApart(context, drawerOf(turn), stored.id!);
-    // A colleague may have counted this cash with his own before.
-    const waiting = closings(context).list({ match: { situacao: "PENDENTE" } });
-    for (const { id, turnoId: his = "", dataHoraFinal = "", ...other } of waiting)
-      if (id !== stored.id && dataHoraFinal > turn.inicio!)
-        if (findHanded(context, turns(context).get(his), countedOf(other))) recount(context, his);
+    findCountedBefore(context, stored);
     tellDifference(context, stored);
     tellPaidByOthers(context, stored);
     return stored;

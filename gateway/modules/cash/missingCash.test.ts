@@ -76,14 +76,17 @@ it.each([
 );
 
 it.each([
-  ["all her cash", 220, "accepted"],
-  ["all but her change", 120, "waits"],
-  ["all her cash, and she closes last", 220, "last"],
+  ["all her cash", 220, "first", "stays"],
+  ["all her cash, though it was booked to the safe", 220, "first", "safe"],
+  ["all but her change", 120, "first", undefined],
+  ["all her cash, and she closes last", 220, "last", undefined],
+  ["all her cash, and she closes after his closing was accepted", 220, "last", "stays"],
+  ["all her cash, and she closes after his closing went to the safe", 220, "last", "safe"],
 ] as const)(
   "none of what a colleague has counted and handed over, and is counted again: %s",
-  async (_, handed, when) => {
+  async (_, handed, when, to) => {
     vi.useFakeTimers({ now: Date.now() - 10 * 3_600_000, toFake: ["Date"] });
-    const shop = makeShop(`handed${handed}${when}`, true);
+    const shop = makeShop(`handed${handed}${when}${to}`, true);
     await shop.open("rui", 300);
     await shop.open("lia", 100);
     vi.useRealTimers();
@@ -92,16 +95,16 @@ it.each([
     const counts = [() => shop.count("lia", 220), () => shop.count("rui", 500 + handed)];
     for (const count of when === "last" ? counts.toReversed() : counts) {
       const closing = await count();
-      if (when === "accepted") await shop.accept(closing, "stays");
+      if (to) await shop.accept(closing, to);
     }
     const waiting = shop.people.ana.records(FechamentoCaixaSchema).list({ match: { situacao: "PENDENTE" } });
     expect(waiting.map(({ diferenca }) => diferenca)).toEqual(waiting.map(() => 0));
     for (const closing of waiting) await shop.accept(closing, "stays");
-    expect([shop.inSales(), shop.found(), shop.mustHold("rui"), shop.mustHold("lia")]).toEqual([
+    const drawers = [shop.mustHold("rui"), shop.mustHold("lia")];
+    expect([shop.inSales() + shop.inSafe(), shop.found(), drawers]).toEqual([
       720,
       0,
-      500 + handed,
-      220 - handed,
+      to === "safe" ? [0, 0] : [500 + handed, 220 - handed],
     ]);
   },
 );

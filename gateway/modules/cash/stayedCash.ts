@@ -9,8 +9,10 @@ import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
 import { accountOf, cashAccounts, findAccount } from "./shared/accounts.ts";
 import { balanceOf, bounded } from "./shared/balances.ts";
+import { countedOf, recount } from "./shared/counted.ts";
 import {
   carry,
   closings,
@@ -25,12 +27,13 @@ import {
   useCounted,
   waitingIn,
 } from "./shared/drawer.ts";
+import { explain } from "./shared/explained.ts";
 import { openDifference, type Difference } from "./shared/fit.ts";
 import { transferMoney } from "./shared/movements.ts";
 import { withoutOffice } from "./shared/office.ts";
 import { foundIn, slipsOf } from "./shared/slips.ts";
 import { linesOf } from "./shared/statementLines.ts";
-import { cashIn, drawerOf, drawerOfTurn, SHARED_DRAWER, totalsOf, turnIds } from "./shared/turns.ts";
+import { cashIn, drawerOf, drawerOfTurn, SHARED_DRAWER, totalsOf, turnIds, turns } from "./shared/turns.ts";
 
 /** The last closing whose cash may still lie in a turn's drawer: nobody has decided on it, nor said since what lies there. */
 export const openQuestion = (context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson | undefined =>
@@ -246,36 +249,66 @@ export function findStayed(context: Context, turn: TurnoCaixaJson, counted: Fech
 
 /**
  * Who has closed her till hands the cash to a colleague, with or without her change, and he counts it with his own: he finds just so much too much.
- * There may be several such tills. Answers whether he has.
+ * There may be several such tills, and their closings may be accepted: then the cash was booked to the safe. Answers how much he has found.
+ * `accepted`: his own closing, if somebody has decided on it already.
  */
-export function findHanded(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): boolean {
+function findHanded(
+  context: Context,
+  turn: TurnoCaixaJson,
+  counted: FechamentoCaixaRapidoRequestJson,
+  accepted?: FechamentoCaixaJson,
+): Cents {
   const drawers = new Map(
-    countedBeside(context, turn, true).map(({ turnoId }) => [drawerOfTurn(context, turnoId), turnoId]),
+    countedBeside(context, turn, true).map((closing) => [drawerOfTurn(context, closing.turnoId), closing]),
   );
-  const closed = [...drawers].map(([other, turnoId]) => ({
-    other,
-    there: liesIn(context, other),
-    change: addCents(changeOf(context, turnoId)),
-  }));
-  const brought = closed.length ? broughtTo(context, turn, counted) : [];
+  const closed = [...drawers].map(([other, closing]) => {
+    const there = liesIn(context, other);
+    const booked = there ? undefined : closing;
+    const change = addCents(changeOf(context, closing.turnoId));
+    return { other, booked, there: there || toCents(closing.sangria), change };
+  });
+  if (!closed.length) return 0;
+  const brought = accepted ? broughtIn(openDifference(accepted)) : broughtTo(context, turn, counted);
   const isFound = (some: { part: Cents }[]) => {
     const all = addCents(some.map(({ part }) => part));
     return all >= LEAST_CHANGE && brought.some((more) => Math.abs(more - all) <= MISCOUNTED);
   };
-  const whole = closed.map(({ other, there }) => ({ other, part: there }));
-  const withoutChange = closed.map(({ other, there, change }) => ({ other, part: Math.max(0, there - change) }));
+  const whole = closed.map((one) => ({ ...one, part: one.there }));
+  const withoutChange = closed.map((one) => ({ ...one, part: Math.max(0, one.there - one.change) }));
   const handed = [whole, withoutChange].flatMap((all) => [...all.map((one) => [one]), all]).find(isFound) ?? [];
   const about = { reason: `contado no caixa de ${turn.operadorNome}`, descricao: "Dinheiro de outra gaveta" };
-  for (const { other, part } of handed) takeFrom(context, turn, other, part, about);
-  const gaveta = drawerOf(turn);
-  carry(
-    context,
-    addCents(handed.map(({ part }) => part)),
-    { gaveta, turnoId: "" },
-    { gaveta, turnoId: turn.id! },
-    { sourceId: turn.id!, descricao: "Dinheiro que um colega entregou" },
-  );
-  return handed.length > 0;
+  const parts = handed.map(({ other, part, booked }) => {
+    if (booked) return bringBack(context, turn, part, { last: booked });
+    takeFrom(context, turn, other, part, about);
+    return part;
+  });
+  return addCents(parts);
+}
+
+/** Cash that colleagues have handed over is no surplus of a count that finds it. */
+export function takeHanded(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): boolean {
+  const [gaveta, handed] = [drawerOf(turn), findHanded(context, turn, counted)];
+  const about = { sourceId: turn.id!, descricao: "Dinheiro que um colega entregou" };
+  carry(context, handed, { gaveta, turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  return handed > 0;
+}
+
+/** Who closes last may have handed over her cash before: colleagues have counted it, and their closings may be accepted. */
+export function findCountedBefore(context: Context, { id, dataHoraInicial = "" }: FechamentoCaixaJson): void {
+  const others = closings(context).list({
+    match: { situacao: ["PENDENTE", "ACEITO"] },
+    conditions: bounded("dataHoraFinal", ["GT", dataHoraInicial]),
+  });
+  for (const other of others.filter((one) => one.id !== id)) {
+    const turn = turns(context).get(other.turnoId!);
+    if (other.situacao === "PENDENTE") {
+      if (takeHanded(context, turn, countedOf(other))) recount(context, turn.id!);
+      continue;
+    }
+    const handed = findHanded(context, turn, {}, other);
+    const movement = { id: newId(), valor: fromCents(handed), tipoPagamento: "DINHEIRO", competence: other.decididoEm };
+    if (handed) explain(context, other, { ...movement, descricao: "Dinheiro que um colega entregou" });
+  }
 }
 
 /**
