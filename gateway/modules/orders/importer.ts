@@ -31,6 +31,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { broughtDebt, titleLabel, titles } from "../titles/shared/titles.ts";
+import { closest } from "../ai/shared/words.ts";
 import { demandRelease } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import {
@@ -76,17 +77,37 @@ const filledUp = <T extends object>(held: T, brought: Partial<T>, overwrite = fa
     : { ...held, ...Object.fromEntries(taken) };
 };
 
+/** The person of this name, who may not be taken for a namesake: sales and debts would go to somebody else. */
+function calledSo(
+  context: Context,
+  name: string,
+  { telefone, email }: PedidoPessoaJson,
+  role: PersonRole,
+): PersonJson | undefined {
+  const narrowed = (people: PersonJson[], isIt: (person: PersonJson) => boolean) => {
+    const found = people.length > 1 ? people.filter(isIt) : [];
+    return found.length ? found : people;
+  };
+  const namesakes = narrowed(context.records(PersonSchema).list({ match: { name } }), (one) => hasRole(one, role));
+  const isReached = ({ contacts = [] }: PersonJson) =>
+    contacts.some((one) => (telefone && one.phone === telefone) || (email && one.email === email));
+  const [found, other] = narrowed(namesakes, isReached);
+  if (other) throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ dela`);
+  return found;
+}
+
 function personFor(
   context: Context,
-  { id, nome = "", cpfCnpj = "", telefone, email }: PedidoPessoaJson,
+  party: PedidoPessoaJson,
   role: PersonRole,
   { create, overwrite }: { create?: boolean; overwrite?: boolean },
 ): PersonJson | undefined {
+  const { id, nome = "", cpfCnpj = "", telefone, email } = party;
   const people = context.records(PersonSchema);
   const name = nome.trim();
   const known =
     (id ? people.find(id) : undefined) ??
-    (cpfCnpj ? people.first({ match: { cpfCnpj } }) : name ? people.first({ match: { name } }) : undefined);
+    (cpfCnpj ? people.first({ match: { cpfCnpj } }) : name ? calledSo(context, name, party, role) : undefined);
   if (!known) {
     if (!create || !name) return undefined;
     context.demand("cadastros.pessoa.cria");
@@ -154,25 +175,37 @@ const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L
 const withOwnDiscount = <L extends Line>(context: Context, order: PedidoJson, line: L, stored?: L): L =>
   keepsPrices(context, order) ? line : { ...line, descontoRegras: stored?.descontoRegras };
 
+/** Other programs have codes of their own, which here may belong to something else: a name that fits better counts. */
+function meant<Item extends ProdutoJson | ServicoJson>(
+  nome: string,
+  coded: Item | undefined,
+  find: (nome: string) => Item | undefined,
+): Item | undefined {
+  if (!nome || fold(coded?.nome?.trim() ?? "") === fold(nome.trim())) return coded;
+  return find(nome) ?? (coded && closest(nome, [coded], (one) => one.nome ?? ""));
+}
+
 /** The product of the register that a line of a file means. */
-function knownProduct(context: Context, { produtoId, codigo, nome }: PedidoProdutoJson): ProdutoJson | undefined {
+function knownProduct(context: Context, { produtoId, codigo, nome = "" }: PedidoProdutoJson): ProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
   return (
     (produtoId ? products.find(produtoId) : undefined) ??
-    (codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined) ??
-    (nome ? products.first({ match: { nome } }) : undefined)
+    meant(nome, codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined, (name) =>
+      products.first({ match: { nome: name } }),
+    )
   );
 }
 
 function knownService(
   context: Context,
-  { servicoId, codigo, servicoNome: nome }: PedidoServicoJson,
+  { servicoId, codigo, servicoNome: nome = "" }: PedidoServicoJson,
 ): ServicoJson | undefined {
   const services = context.records(ServicoSchema);
   return (
     (servicoId ? services.find(servicoId) : undefined) ??
-    (codigo ? services.first({ match: { codigo } }) : undefined) ??
-    (nome ? services.first({ match: { nome } }) : undefined)
+    meant(nome, codigo ? services.first({ match: { codigo } }) : undefined, (name) =>
+      services.first({ match: { nome: name } }),
+    )
   );
 }
 
@@ -189,7 +222,8 @@ function productFor(
   let product = knownProduct(context, line);
   if (!product && options.importProduto && nome) {
     context.demand("estoque.produto.cria");
-    product = products.create({ nome, codigoProduto: codigo, situacao: "ATIVO", ...price });
+    const isTaken = codigo && products.first({ match: { codigoProduto: codigo } });
+    product = products.create({ nome, codigoProduto: isTaken ? "" : codigo, situacao: "ATIVO", ...price });
   } else if (
     product &&
     options.importProduto &&
@@ -244,9 +278,10 @@ function serviceFor(
   let service = knownService(context, line);
   if (!service && options.importServico && nome) {
     context.demand("cadastros.servico.cria");
-    service = context
-      .records(ServicoSchema)
-      .create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
+    const services = context.records(ServicoSchema);
+    const isTaken = codigo && services.first({ match: { codigo } });
+    const { un, valorUnitario } = line;
+    service = services.create({ nome, codigo: isTaken ? "" : codigo, situacao: "ATIVO", un, valorUnitario });
   }
   const settled = serviceLine(
     context,

@@ -218,7 +218,10 @@ export function knownProduct(
 ): ProdutoJson | undefined {
   if (!seesProducts(context)) return undefined;
   const [byCode] = codigo ? findByCode(context, codigo) : [];
-  if (byCode) return byCode;
+  // Others number their goods from 1 on as well.
+  const isMeant =
+    byCode && (!nome || byCode.codigoBarra === codigo || closest(nome, [byCode], (one) => one.nome ?? ""));
+  if (isMeant) return byCode;
   const words = searchedWords(nome);
   const products = context.records(ProdutoSchema);
   const found = new Map(
