@@ -108,6 +108,9 @@ it("on boxes goes on with boxes, also when the product is sold by the bottle by 
   products.update("agua", { ...products.get("agua"), un: "UN", valorUnitario: 5 });
   const april = await post(march, "clone", { useCurrentPrices: true });
   expect([april.valorTotal, april.produtos![0]!.un]).toEqual([120, "CX"]);
+  // Named by a page, a box would go out for a bottle's price.
+  const claimed = { produtoId: "agua", quantidade: 1, un: "CX", contractLineId: "any" };
+  expect((await make({}, { servicos: [], produtos: [claimed] })).produtos![0]!.un).toBe("UN");
 });
 
 it("goes on with the customer as he is by now, and with what was typed for the contract", async () => {

@@ -31,7 +31,7 @@ import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { isMeantFor, parentOf, resolvePrices, tableNamed, tablesOf } from "../../products/shared/prices.ts";
-import { demandLimits } from "./orders.ts";
+import { demandLimits, orders } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
 import { MOST_PARTS } from "../../products/shared/partsInside.ts";
@@ -514,6 +514,17 @@ const ownParts = (product: ProdutoJson, parts: readonly ItemComposicaoJson[]): I
   return isKit(product) ? [...parts] : parts.filter(({ produtoId, itemId }) => known.has(produtoId || itemId));
 };
 
+/**
+ * Contracts go on in the unit of their last month. Whoever picks the goods goes by it: a page that names another one would have a box go out for
+ * a bottle's price.
+ */
+function contractUnit(context: Context, { origemId }: PedidoJson, line: PedidoProdutoJson): string | undefined {
+  if (!line.contractLineId || !origemId) return undefined;
+  const isBefore = ({ id, contractLineId, produtoId }: PedidoProdutoJson) =>
+    (contractLineId || id) === line.contractLineId && produtoId === line.produtoId;
+  return orders(context).find(origemId)?.produtos?.find(isBefore)?.un;
+}
+
 function registerLine(
   context: Context,
   order: PedidoJson,
@@ -595,8 +606,7 @@ function registerLine(
     // By which table it was priced. Only the document as a whole gets another one, with its prices.
     tabelaPreco: isSame ? stored.tabelaPreco : line.tabelaPreco || order.tabelaPreco,
     nome: describedAs(context, line.nome, product.nome, isSame ? stored.nome : undefined),
-    // Contracts go on in the unit in which they were made.
-    un: (isSame && stored.un) || (line.contractLineId && line.un) || product.un,
+    un: (isSame && stored.un) || contractUnit(context, order, line) || product.un,
     codigo: (isSame && stored.codigo) || ownCode(product),
     ncm: product.ncm,
     codigoAnp: product.codigoAnp,
