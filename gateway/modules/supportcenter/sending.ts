@@ -160,8 +160,12 @@ function waysOf(context: Context, item: CaseJson): Way[] {
     found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
   // Who has left the page may never read an answer there: it goes to the address that he has given.
   const isGone = last?.channel === "CHANNEL_WEB" && !isOnPage(context, last, writer);
+  // Not to one of somebody with whom he was merged: anybody can give a customer's name.
+  const own = isGone ? visitorsOf(context).find(last.channelMetadata?.[VISITOR] || writer) : undefined;
+  const isOwn = ({ channel, recipient, visitorId }: Way) =>
+    visitorId === writer && channel !== "CHANNEL_WEB" && addressesOf(context, own!, channel!).includes(recipient!);
   const place = (way: Way) => {
-    if (isGone && way.visitorId === writer && way.channel !== "CHANNEL_WEB" && !way.sentMessageLocked) return 0;
+    if (own && !way.sentMessageLocked && isOwn(way)) return 0;
     if (last && isOn(way, last, writer)) return isGone ? 1 : 0;
     if (way.channelId === item.channelId) return 1;
     if (way.sentMessageLocked) return 4;

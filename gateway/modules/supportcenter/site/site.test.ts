@@ -121,6 +121,14 @@ it("answers by mail whoever has left the site, and there whoever is still on it"
   expect(await answer()).toMatchObject({ channelId: "web" });
   here.mockRestore();
   expect(await answer()).toMatchObject({ channelId: "mail", channelMetadata: { address: "rita@x.example" } });
+  // Somebody who has given her name, and was merged with her, gets none of her answers.
+  const other = await visit();
+  await site("identify", { secret: other, name: "Rita", email: "outra@x.example" });
+  const { visitor } = await site<TrackVisitorResponseJson>("track", { secret: other, url: "https://loja.example/" });
+  const targetId = visitor!.id;
+  await companies.call(camila, "POST", "/supportcenter/visitor-merges", { targetId, sourceId: item.visitorId });
+  await site("send", { secret, content: "E quanto custa?" });
+  expect((await answer()).channelMetadata?.address).not.toBe("outra@x.example");
 });
 
 it("drops what blocked visitors write, without telling them", async () => {
