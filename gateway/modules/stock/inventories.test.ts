@@ -8,7 +8,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { moveStock } from "./shared/moveStock.ts";
+import { forgetUndone, moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -170,12 +170,19 @@ it("knows what a count had found by then, though it was finalised in the new yea
 it("a list that was made before goods were entered for its day says so, until it is made again", async () => {
   const { id = "" } = await ask("", { inventario: { data: daysAgo(20) } });
   const isOutdated = () => Boolean(ana.records(InventarioSchema).get(id).mudouEm);
-  const enter = (origemId: string, days: number) =>
+  const enter = (origemId: string, days: number, quantidade = 1) =>
     moveStock(ana, { origem: "MANUAL", origemId, createdAt: daysAgo(days) }, [
-      { lineId: "1", produtoId: "suco", quantidade: 1 },
+      { lineId: "1", produtoId: "suco", quantidade },
     ]);
+  enter("accepted anew", 22);
   await ask(`/${id}/gerar`, {});
   enter("later", 19);
+  // Somebody corrects the bills of a note.
+  enter("accepted anew", 22, 0);
+  ana.transaction(() => {
+    forgetUndone(ana, { origem: "MANUAL", origemId: "accepted anew" });
+    enter("accepted anew", 22);
+  });
   const told = [isOutdated()];
   enter("late note", 21);
   told.push(isOutdated());

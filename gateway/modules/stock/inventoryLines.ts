@@ -20,6 +20,7 @@ import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
 import { countLines, isCounted } from "./countLines.ts";
 import { heldAt } from "./openOrders.ts";
+import { checkLists } from "./shared/changedInventories.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 /** What counts had found by then and have booked since: shops count on the last evening of a year, and finalise it in the next one. */
@@ -144,10 +145,14 @@ function makeLines(
   return lines.sort((a, b) => order.compare(a.produtoNome!, b.produtoNome!));
 }
 
+function heldFor(context: Context, { data, estoqueId }: InventarioJson) {
+  const end = new Date(Math.min(localDay(Date.parse(data!)).end, Date.now())).toISOString();
+  return heldAt(context, end, estoqueId);
+}
+
 /** Makes the compressed lines of a list, and its totals. */
 export function makeList(context: Context, inventory: InventarioJson) {
-  const end = new Date(Math.min(localDay(Date.parse(inventory.data!)).end, Date.now())).toISOString();
-  const { of, count: totalPedidos } = heldAt(context, end, inventory.estoqueId);
+  const { of, count: totalPedidos } = heldFor(context, inventory);
   const itens = makeLines(context, inventory, inventory.comPedidos ? of : new Map());
   const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") =>
     fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
@@ -194,3 +199,12 @@ export function linesOf(context: Context, id = ""): InventarioItemJson[] {
     ? (JSON.parse(zstdDecompressSync(Buffer.from(conteudo, "base64")).toString()) as InventarioItemJson[])
     : itens;
 }
+
+/** What a list says of each of its goods; prices are always those of the day on which it is made. */
+const saidOf = (lines: readonly InventarioItemJson[]): string =>
+  JSON.stringify(lines.map(({ id, quantidade, precoCusto }) => [id, quantidade, precoCusto]).toSorted());
+
+checkLists((context, inventory) => {
+  const inOrders = inventory.comPedidos ? heldFor(context, inventory).of : new Map<string, number>();
+  return saidOf(linesOf(context, inventory.id)) === saidOf(makeLines(context, inventory, inOrders));
+});
