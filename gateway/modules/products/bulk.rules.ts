@@ -54,8 +54,8 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
 const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
 /**
- * The cash price on top of the cost. Without a margin it changes in proportion, so that it does not fall to the cost; so does one that was raised
- * or lowered otherwise since its margin was set, if it would fall by the margin though the cost has risen, or the other way round.
+ * The cash price on top of the cost. Without a margin it changes in proportion, so that it does not fall to the cost. So does one that was raised
+ * otherwise since its margin was set, and one that was lowered if it would rise by the margin though the cost has fallen.
  */
 function cashPrice(
   stored: ProdutoJson,
@@ -65,9 +65,10 @@ function cashPrice(
 ): number {
   const { valorUnitario: today = 0 } = stored;
   const before = custoComMargem(stored, 4) || cost;
-  const byMargin = calculaPrecos({ custo: cost, margemLucro, ...taxes }, today).avista;
-  const follows = margemLucro && (!today || (byMargin - today) * (cost - before) >= 0);
-  return isGiven || follows ? byMargin : scalePrice(today, cost / before);
+  const byMargin = (custo: number) => calculaPrecos({ custo, margemLucro, ...taxes }, today).avista;
+  const price = byMargin(cost);
+  const isUsual = cost === before || (byMargin(before) >= today && (price - today) * (cost - before) >= 0);
+  return isGiven || (margemLucro && (!today || isUsual)) ? price : scalePrice(today, cost / before);
 }
 
 /**

@@ -694,6 +694,11 @@ describe("changes of many", () => {
     const reprecificacao = { recalcularPrecos: true, reajusteCustoPercentual: 10 };
     await change({ filtro: { ids: [rope.id] }, reprecificacao });
     expect(get(rope.id)).toMatchObject({ precoCusto: 33, valorUnitario: 59.4 });
+    // A higher rise makes no lower price, and a small fall doesn't undo what was raised.
+    await change({ filtro: { ids: [rope.id] }, reprecificacao: { ...reprecificacao, reajusteCustoPercentual: 25 } });
+    expect(get(rope.id)).toMatchObject({ precoCusto: 41.25, valorUnitario: 74.25 });
+    await change({ filtro: { ids: [rope.id] }, reprecificacao: { ...reprecificacao, reajusteCustoPercentual: -4 } });
+    expect(get(rope.id)).toMatchObject({ precoCusto: 39.6, valorUnitario: 71.28 });
   });
 
   it("reprice credit and wholesale as far from the cash price as they were, without a profit on the profit", async () => {
