@@ -396,11 +396,14 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   // Ignore customers' claims here; they are checked right before each message.
   const firstDay = firstDays(context, plan, day);
   const { documents } = await runOf(context, plan, day, false, () => false, firstDay);
-  // On fixed days of the month a customer gets one message for all documents, and a seller always does.
+  // On fixed days of the month a customer gets one message for all documents, and a seller always does. Debts of one due date
+  // go together too: who buys all season and pays after the harvest would get a dozen messages within a minute.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
-  const groups = [
-    ...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values(),
-  ];
+  const groupOf = (document: Billable) => {
+    const payer = isJoint || typeOf(plan) === TITLES ? payerOf(plan, document) : "";
+    return payer ? `${payer} ${isJoint ? "" : document.date}` : document.id;
+  };
+  const groups = [...Map.groupBy(documents, groupOf).values()];
   // Check again before each message: others came first, and the customer may have paid or been charged meanwhile.
   const due = (group: Billable[]) =>
     group.flatMap(

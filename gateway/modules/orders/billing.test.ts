@@ -586,3 +586,19 @@ it("tells once of a customer whom the plan's charges don't reach", async () => {
   orders(ana).remove(id!);
   expect(told).toEqual([0, 0, 1, 1, 1]);
 });
+
+it("asks with one message for all that a farmer has bought until the harvest", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const debt = (key: string, day: string) => ({
+    ...{ key, descricao: "Adubo", valor: 100, vencimento: `${day}T12:00:00-03:00` },
+    ...{ pessoaId: "rita", pessoaNome: "Rita Prado" },
+  });
+  const bought = [debt("seed", "2032-03-30"), debt("soil", "2032-03-30"), debt("fence", "2032-03-25")];
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: "season" }, bought);
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Safra", tipoDocumento: "contareceber", diasDeEnvio: [-7, -2] },
+  });
+  expect(await runPlan(ana, billingPlan, "2032-03-23")).toEqual({ sent: 2, problems: [] });
+  const sums = mailsTo(shop.store, "rita@quieto.example").map(({ subject }) => subject);
+  expect(sums.filter((subject) => /R\$.200,00/.test(subject))).toHaveLength(1);
+});
