@@ -414,7 +414,7 @@ definePage(PAY_PATH, () =>
         const closed = { QUITADO: "Esta conta está paga. Obrigado!", SUBSTITUIDO: "Esta cobrança foi substituída por outra. Peça o novo link à empresa." };
         if (facts.situacao !== "PENDENTE") return void add("p", closed[facts.situacao] ?? "Esta cobrança foi cancelada.", "value");
         add("p", facts.emReais || facts.valor, "value");
-        if (facts.emReais) add("p", facts.valor + ", pela cotação de hoje", "muted");
+        if (facts.emReais) add("p", facts.valor + ", pela cotação da empresa", "muted");
         if (facts.aviso) return void add("p", facts.aviso);
         add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : "") + (facts.depois && " · " + facts.depois), "muted");
         if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { BoletoJson, RemessaJson } from "#schema/boleto/boleto_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ConfigJson } from "#schema/config/config_pb.js";
@@ -14,12 +14,14 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { testBank } from "../cash/testBank.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { currentTurn, totalsOf } from "../cash/shared/turns.ts";
 import { keyIn } from "./checkout.ts";
+import { tellOldRates } from "./oldRates.rules.ts";
 import { lowerPayable } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -230,4 +232,19 @@ it("a bill in dollars is paid by what the bank has taken in reais, at its own ra
   expect(await bank.launches(line!.id)).toMatch(/200,00 em aberto.* R\$.1\.021,37 pagam tudo, à cotação de 5,1069\./);
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -1021_37]);
   expect(await read(bill)).toMatchObject({ situacao: "QUITADO" });
+});
+
+it("says once a week that debts fall due by an old rate, until somebody types the day's one", async () => {
+  await rate(5);
+  await owe({ vencimento: startOf(addDays(today(), 20)) });
+  const first = today();
+  const told = (days: number) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(startOf(addDays(first, days))) });
+    tellOldRates(ana);
+    return inboxOf(ana, "loja.admin").filter(({ title }) => title?.startsWith("A cotação do dólar")).length;
+  };
+  expect([7, 8, 9, 16].map(told)).toEqual([0, 1, 1, 2]);
+  await rate(5.8);
+  expect(told(23)).toBe(2);
+  vi.useRealTimers();
 });

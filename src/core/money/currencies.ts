@@ -27,14 +27,20 @@ export const isSameCurrency = (one?: string, other?: string): boolean => (one ||
 /** How records store the currency: the local one may also be left out. */
 export const storedAs = (currency = ""): string[] => (isForeign(currency) ? [currency] : [LOCAL, ""]);
 
-/** Exchange rate on a day; 0 if there is none. Days before the first rate use that one. */
-export function rateOn(rates: readonly DayRate[] = [], currency = "", day: Day = today()): number {
-  if (!isForeign(currency)) return 1;
+function lastRate(rates: readonly DayRate[], currency: string, day: Day): DayRate | undefined {
   const known = rates
     .filter(({ moeda, valor }) => moeda === currency && Number(valor) > 0)
     .sort((a, b) => (a.dia ?? "").localeCompare(b.dia ?? ""));
-  return Number((known.findLast(({ dia = "" }) => dia <= day) ?? known[0])?.valor ?? 0);
+  return known.findLast(({ dia = "" }) => dia <= day) ?? known[0];
 }
+
+/** Exchange rate on a day; 0 if there is none. Days before the first rate use that one. */
+export const rateOn = (rates: readonly DayRate[] = [], currency = "", day: Day = today()): number =>
+  isForeign(currency) ? Number(lastRate(rates, currency, day)?.valor ?? 0) : 1;
+
+/** The day for which the rate was typed that holds on this day. */
+export const dayOfRate = (rates: readonly DayRate[] = [], currency = "", day: Day = today()): Day =>
+  lastRate(rates, currency, day)?.dia ?? "";
 
 /** Converts an amount between currencies by their rates in reais; that of reais is 1. */
 export const exchange = (amount: Cents, rate: number, into: number): Cents => proportion(amount, rate, into);
