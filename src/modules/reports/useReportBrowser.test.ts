@@ -83,6 +83,23 @@ describe("data", () => {
     expect(browser.shownData.value).toBe("");
   });
 
+  it("are fetched anew for whoever comes back in the evening", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    const browser = useReportBrowser(
+      { autoFilter: true },
+      answers([a, b], { getReportData: async () => `${Date.now()}` }),
+    );
+    await browser.start();
+    await browser.open(a);
+    await browser.open(b);
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    await browser.renew();
+    expect(browser.shownData.value).toBe(`${Date.now()}`);
+    await browser.open(a);
+    expect(browser.shownData.value).toBe(`${Date.now()}`);
+    vi.useRealTimers();
+  });
+
   it("are asked for with the conditions alone that their own source knows", async () => {
     const goals = report("Metas", { datasource: "metas" });
     const browser = useReportBrowser({}, answers([a, goals], { getReportData }), async () => ["vendedor"]);

@@ -39,6 +39,9 @@ const asText = (data: unknown) => (typeof data === "string" ? data : data == nul
 const fieldsOf = async (datasource: string): Promise<string[]> =>
   ((await loadFilterFields(datasource).catch(() => undefined))?.conditions ?? []).map(({ fieldName }) => fieldName);
 
+/** So long figures count as today's: whoever comes back later sees them anew. */
+const FRESH = 60_000;
+
 const isDashboards = ({ type }: ReportBrowserOptions) => type === "dashboard";
 
 function listRequest(options: ReportBrowserOptions): ListReportRequestJson {
@@ -65,8 +68,13 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   const given = asText(options.reportData);
 
   /** Under name and filter: January's figures never stand under February. */
-  const memory = new Map<string, string>();
+  const memory = new Map<string, { text: string; at: number }>();
   const keyOf = (entry: ReportJson) => JSON.stringify([entry.nome, filterOf(entry) ?? null]);
+
+  function known(entry: ReportJson): string {
+    const { text = "", at = 0 } = memory.get(keyOf(entry)) ?? {};
+    return Date.now() - at < FRESH ? text : "";
+  }
 
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     running.value++;
@@ -125,7 +133,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     const key = keyOf(entry);
     data.value = "";
     const text = asText(await whileBusy(load));
-    if (text) memory.set(key, text);
+    if (text) memory.set(key, { text, at: Date.now() });
     if (report.value?.id === entry.id && keyOf(entry) === key) data.value = text;
   }
 
@@ -164,10 +172,10 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     // The caller's own data are shown anew under the other layout.
     if (options.reportMode && given) return;
     data.value = "";
-    const known = memory.get(keyOf(entry));
-    if (known) {
+    const fresh = known(entry);
+    if (fresh) {
       await nextTick();
-      if (report.value === entry) data.value = known;
+      if (report.value === entry) data.value = fresh;
     }
     if (!options.reportMode) {
       try {
@@ -176,13 +184,19 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
         console.warn("Erro ao atualizar URL:", error);
       }
     }
-    if (!known && (filterOf(entry) || options.autoFilter)) await fetchData(entry);
+    if (!fresh && (filterOf(entry) || options.autoFilter)) await fetchData(entry);
   }
 
   /** The data hold only what the layout named when they were fetched: another layout needs its own. */
   async function refresh(): Promise<void> {
     memory.clear();
     if (!options.reportMode && report.value?.datasource) await fetchData(report.value);
+  }
+
+  /** For the page that somebody returns to: meanwhile others have sold and paid. */
+  async function renew(): Promise<void> {
+    const entry = report.value;
+    if (!options.reportMode && entry?.datasource && data.value && !known(entry)) await fetchData(entry);
   }
 
   const changes = useLayoutChanges(service, { reports, report, data, open, refresh, whileBusy });
@@ -202,6 +216,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     applyFilter,
     fetchData,
     refresh,
+    renew,
     ...changes,
   };
 }

@@ -94,7 +94,9 @@ export class ReportService extends BaseService<ReportJson> {
     const request = { datasource, reportName: report.nome, ...(filter && { filter }), ...(sample && { sample }) };
     const { reportData } = await this.call(calls.getReportData, request, { timeout: PATIENCE });
     if (!reportData?.data) return "";
-    const { data, ...head } = reportData;
+    const { data, ...about } = reportData;
+    // The page names the hour of its figures, not that at which it is looked at.
+    const head = { ...about, emitidoEm: new Date().toISOString() };
     return `${JSON.stringify(head).slice(0, -1)},"data":${data}}`;
   }
 
