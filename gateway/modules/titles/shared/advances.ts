@@ -147,10 +147,14 @@ export const isWage = ({
 
 /** The 13th salary, holidays and bus fares are owed beside the wage. */
 const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
-/** Whoever leaves gets all of it at once, and his last wage. */
-const LEAVING = /\brescis/;
-const besideWage = (text = ""): string =>
-  LEAVING.test(fold(text)) ? "" : BESIDE_WAGE.filter((kind) => kind.test(fold(text))).join(" ");
+const kindsBeside = (said: string): string => BESIDE_WAGE.filter((kind) => kind.test(said)).join(" ");
+/** Whoever leaves gets all of it at once, and his last wage; so do others: "Salário e férias", "Salário + vale-transporte". */
+const besideWage = (text = ""): string => {
+  const parts = fold(text).split(/\+| e | com | mais /);
+  return parts.some((part) => /\brescis/.test(part) || (WAGES.test(part) && !kindsBeside(part)))
+    ? ""
+    : kindsBeside(fold(text));
+};
 
 /** A wage as it is paid each month. */
 const isMonthsWage = (title: ContasJson): boolean => isWage(title) && !besideWage(title.descricao);
@@ -194,7 +198,7 @@ function isForExpenses({ what, account = "" }: Advance, title: ContasJson): bool
 export function comesOff(advance: Advance, title: ContasJson): boolean {
   const { pessoaId, what, amount } = advance;
   const beside = besideWage(what);
-  if (FARES.test(fold(title.descricao ?? "")) || beside !== besideWage(title.descricao)) return false;
+  if (beside !== besideWage(title.descricao)) return false;
   const one = { pessoaId, descricao: what };
   const isOfThis = !beside || amount < toCents(title.valor);
   return isOfThis && isCalledAdvance(one, title) && isFor(one, title) && !isForExpenses(advance, title);
