@@ -140,6 +140,34 @@ it("goods that are billed ahead leave stock once, with the note of their deliver
   expect([stockOf(produtoId), await giveBackOne()]).toEqual([5, 6]);
 });
 
+it("who gives up what he has not fetched yet of goods billed ahead brings none back", async () => {
+  settings({});
+  const produtoId = product(10);
+  moveStock(ana, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 30 }]);
+  const sold = await sale([{ produtoId, quantidade: 30 }]);
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 300 }] });
+  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [sold.id], tipo: "nfe", apenasGerar: true });
+  const { nfe: bill } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`);
+  const [item] = bill.produtos!;
+  await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: bill.id, id: item!.id, produto: { ...item, cfop: "5922" } });
+  await ask("POST", `/nfe/${bill.id}/emitir`);
+  const deliver = async (quantidade: number) => {
+    const goods = { produtoId, quantidade, valorUnitario: 10, cfop: "5117" };
+    const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa: bill.pessoa, produtos: [goods] } });
+    await ask("POST", `/nfe/${nfe.id}/emitir`);
+    return stockOf(produtoId);
+  };
+  const giveBack = async (quantidade: number) => {
+    const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade }];
+    const body = { pedidoId: sold.id, itens };
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", body);
+    await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+    return stockOf(produtoId);
+  };
+  // Ten of thirty are delivered, fifteen given up, three more delivered; of the last five, three come from the customer.
+  expect([await deliver(10), await giveBack(15), await deliver(3), await giveBack(5)]).toEqual([20, 20, 17, 20]);
+});
+
 it("goods leave stock once, and have one note, where somebody types it beside the sale or before it", async () => {
   settings({});
   const produtoId = product(10);

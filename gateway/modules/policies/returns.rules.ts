@@ -36,7 +36,7 @@ import { unexplained } from "../cash/shared/fit.ts";
 import { isStanding, reverseMovement } from "../cash/shared/movements.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
-import { awaitsDelivery } from "../nfe/shared/consigned.ts";
+import { awaitingDelivery } from "../nfe/shared/consigned.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
@@ -405,16 +405,35 @@ const documentOf = (record: DevolucaoJson): StockDocument => ({
   pessoaNome: record.pessoa?.nome,
 });
 
+/** How much of what is given back still waits for its delivery: it is struck off first. */
+function neverLeft(context: Context, order: PedidoJson | undefined, item: DevolucaoProdutoJson): number {
+  const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
+  if (!order || !line?.skipStockDecrease || isLent(line)) return 0;
+  return Math.min(Number(item.quantidade), awaitingDelivery(context, order, line));
+}
+
+/** Whoever has some of it on his lorry, while the customer waits for the rest, has to know that nothing came in. */
+function struckOff(context: Context, record: DevolucaoJson): string[] {
+  const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
+  return (record.produtos ?? []).flatMap((item) => {
+    const quantity = neverLeft(context, order, item);
+    const goods = `${item.produtoNome}: ${quantityText(quantity)} ainda não entregues`;
+    return quantity
+      ? `${goods} saem da venda, e não entram no estoque. Se voltaram do cliente, lance uma entrada.`
+      : [];
+  });
+}
+
 /** Stock entries of the returned goods, to the places from which they were taken. Goods that never left stay, and lost ones don't come. */
 function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
-    const quantidade = round(Number(item.quantidade) - Number(item.quantidadePerdida ?? 0), 6);
-    if (quantidade <= 0) return [];
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
+    const sound = Number(item.quantidade) - Number(item.quantidadePerdida ?? 0);
+    const quantidade = round(sound - neverLeft(context, order, item), 6);
+    if (quantidade <= 0) return [];
     // What another system had sold, or the customer had on consignment, was gone before its sale: it comes in like goods without one.
     const wasGone = line?.skipStockDecrease && !isLent(line);
-    if (order && line && wasGone && awaitsDelivery(context, order, line)) return [];
     if (!order || !line || wasGone) {
       const { id = "", produtoId, variationProductId } = item;
       return produtoId
@@ -722,7 +741,7 @@ rule(
           "devolucao.produtos",
         );
       demandSale(context, record);
-      told.push(...enteredBefore(context, record));
+      told.push(...enteredBefore(context, record), ...struckOff(context, record));
       takeIn(context, record, countedBefore);
       if (record.vendaId) {
         const left = leftOf(context, saleOf(context, record.vendaId));

@@ -18,6 +18,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { soldWithoutNote, wasWithCustomer } from "./consignedSales.ts";
+import { returnedOf } from "../../stock/shared/whereabouts.ts";
 import { hasSales, ordersOf } from "./noteSales.ts";
 import { leftToOwner } from "./returns.ts";
 
@@ -84,18 +85,28 @@ export function withConsigned(context: Context, order: PedidoJson, before: Pedid
   };
 }
 
-/** Whether a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
-export function awaitsDelivery(context: Context, { nfeId = "", pessoa }: PedidoJson, line: PedidoProdutoJson): boolean {
-  const isSame = (item: NfeProdutoJson) => productIdOf(item) === productIdOf(line);
+/** How much of a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
+export function awaitingDelivery(context: Context, order: PedidoJson, line: PedidoProdutoJson): number {
+  const { nfeId = "", pessoa, produtos = [] } = order;
+  const isSame = (item: NfeProdutoJson | PedidoProdutoJson) => productIdOf(item) === productIdOf(line);
   const notes = context.records(NfeSchema);
-  if (!notes.find(nfeId)?.produtos?.some((item) => isBilledAhead(item) && isSame(item))) return false;
-  const delivered = notes.list({
-    match: { tipo: "nfe", situacao: "AUTORIZADA", "pessoa.cpfCnpj": pessoa?.cpfCnpj },
-    conditions: [{ fieldName: "produtos[*].cfop", operator: "IN", value: "5116,5117,6116,6117" }],
-  });
-  return !delivered.some(({ produtos = [] }) =>
-    produtos.some((item) => isBilledBefore({ produtos: [item] }) && isSame(item)),
-  );
+  const bill = notes.find(nfeId);
+  if (!bill?.produtos?.some((item) => isBilledAhead(item) && isSame(item))) return 0;
+  const delivered = notes
+    .list({
+      match: { tipo: "nfe", situacao: "AUTORIZADA", "pessoa.cpfCnpj": pessoa?.cpfCnpj },
+      conditions: [
+        { fieldName: "produtos[*].cfop", operator: "IN", value: "5116,5117,6116,6117" },
+        { fieldName: "dataHoraEmissao", operator: "GTE", value: bill.dataHoraEmissao },
+      ],
+    })
+    .filter(({ referencias = [] }) => !referencias.length || referencias.some(({ chave }) => chave === bill.chave))
+    .flatMap(({ produtos: items = [] }) => items)
+    .filter((item) => isBilledBefore({ produtos: [item] }) && isSame(item));
+  const returned = returnedOf(context, order);
+  const sold = produtos.filter(isSame).map(({ id = "", quantidade }) => Number(quantidade) - returned(id));
+  const left = [...sold, ...delivered.map((item) => -stockQuantity(item))].reduce((all, one) => all + one, 0);
+  return Math.max(0, round(left, 6));
 }
 
 /** The CFOP of a sale that bills what had left on consignment before. */
