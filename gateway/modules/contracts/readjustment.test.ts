@@ -39,7 +39,9 @@ beforeAll(async () => {
   clock = new (shop.system.constructor as typeof Context)(shop.store, { orgId: "loja" });
   ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 310 }, "manutencao");
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
-  ana.records(PersonSchema).create({ name: "Rita", contacts: [{ email: "rita@x.example" }] }, "rita");
+  // A firm has a contract for each of its machines.
+  const rita = { name: "Rita", cpfCnpj: "11444777000161", contacts: [{ email: "rita@x.example" }] };
+  ana.records(PersonSchema).create(rita, "rita");
 });
 afterEach(() => vi.useRealTimers());
 afterAll(() => shop.close());
