@@ -15,6 +15,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { automaticWhatsApp } from "../messages/shared/sending.ts";
+import { isWholeBack } from "../nfe/shared/kept.ts";
 import { trySending } from "./sending.rules.ts";
 import { newsAddresses } from "./shared/newsOf.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
@@ -77,6 +78,10 @@ function passOn(context: Context, order: PedidoJson, { stageId }: StageActionJso
   }
 }
 
+/** Who has given all of it back would come for goods that are no longer his. */
+const isAllBack = (context: Context, order: PedidoJson): boolean =>
+  !order.servicos?.length && isWholeBack(context, order);
+
 const tellsCustomer = ({ type, onlySeller }: StageActionJson): boolean => type !== "MOVE" && !onlySeller;
 
 /** Runs the actions of a rule. `mark` is stored in the document's history, with the rule and its day. */
@@ -86,7 +91,7 @@ async function act(context: Context, order: PedidoJson, { actions = [] }: StageR
     else if (action.onlySeller) {
       const title = `${documentLabel(order)}: ${order.acompanhamento?.name}`;
       tellSeller(context, order, { event: entered, title, body: order.pessoa?.nome });
-    } else await tellCustomer(context, order, action, mark);
+    } else if (!isAllBack(context, order)) await tellCustomer(context, order, action, mark);
   }
 }
 

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema, type AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -140,6 +141,29 @@ it("on entering, a stage tells the customer once and passes the document on; cir
   await move(dizzy, { acompanhamentoId: "ped-pronto" });
   await automation.stagesAtRest();
   expect((await read(dizzy)).events!.length).toBeLessThan(40);
+});
+
+it("calls nobody to fetch what he has given back", async () => {
+  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }];
+  const regras = [{ trigger: "DAYS_IN_STAGE", days: 1, actions }];
+  const withRules = etapas.map((stage) => ({ ...stage, regras: stage.id === "ped-pronto" ? regras : [] }));
+  await save("pipeline-pedidos", { etapas: withRules }, ["etapas"]);
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "pix");
+  const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+  const [kept, back] = [await order(), await order()];
+  for (const id of [kept, back]) {
+    await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: 10 }] });
+    await move(id, { acompanhamentoId: "ped-pronto" });
+  }
+  const itens = [{ vendaItemId: (await read(back)).produtos![0]!.id, quantidade: 1 }];
+  const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", {
+    pedidoId: back,
+    itens,
+  });
+  await post(`/devolucao/${devolucao.id}/finaliza`, { devolverComoPagou: true });
+  for (const day of [0, 1]) await automation.runTimedRules(ana, new Date().setHours(10) + day * DAY);
+  expect([messagesOf(kept), messagesOf(back)]).toEqual([1, 0]);
 });
 
 it("tells the seller of a notice that did not go out because the company's phone was away", async () => {
