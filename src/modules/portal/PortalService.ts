@@ -268,8 +268,8 @@ class Portal extends PortalBaseService {
   listAppointments = () => this.call(calls.listAppointments, {});
   async cancelAppointment(id: string): Promise<void> {
     await this.call(calls.cancelAppointment, { id });
-    // The same time is booked anew then, also if the answer about the first booking was lost.
-    this.once.forget("appointment");
+    // The same time is asked for anew then, also if the answer about the first request was lost.
+    for (const work of ["appointment", "authorization"]) this.once.forget(work);
   }
   createAppointment = async (wish: CreateAppointmentRequestJson) =>
     (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
