@@ -150,7 +150,7 @@ const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
 const kindsBeside = (said: string): string => BESIDE_WAGE.filter((kind) => kind.test(said)).join(" ");
 /** Whoever leaves gets all of it at once, and his last wage; so do others: "Salário e férias", "Salário + vale-transporte". */
 const besideWage = (text = ""): string => {
-  const parts = fold(text).split(/\+| e | com | mais /);
+  const parts = fold(text).split(/[+,;/()]|\b(?:e|com|mais)\b/);
   return parts.some((part) => /\brescis/.test(part) || (WAGES.test(part) && !kindsBeside(part)))
     ? ""
     : kindsBeside(fold(text));

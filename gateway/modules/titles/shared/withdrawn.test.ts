@@ -227,7 +227,7 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   days(10);
   told.push(await pay("Décimo terceiro, 2ª parcela", 900), await pay("Férias", 2700));
   expect(told).toEqual(Array(5).fill("done"));
-  for (const whole of ["Salário e férias", "Salário + vale-transporte"])
+  for (const whole of ["Salário/férias", "Salário (com vale-transporte)"])
     expect(await pay(whole, 4700)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s4\.400,00/);
   expect(await pay("Rescisão, com férias e 13º", 5000)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s4\.700,00/);
   days(15);
