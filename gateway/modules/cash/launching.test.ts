@@ -193,6 +193,21 @@ it.each([
   expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
 });
 
+it("a hotel that pays its late bill less a tablecloth that was lost has settled both: only the fine is left", async () => {
+  const bank = makeBank();
+  const late = { vencimento: startOf(ago(12)), multaPercentual: 2 };
+  const bill = owe("rec", "Pousada Ondina", 562.5, late);
+  const { pessoaId } = titles(ana).get(bill);
+  const cloth = owe("pag", "Pousada Ondina", 90, { pessoaId });
+  await bank.says([0, 472.5, "PIX RECEBIDO POUSADA ONDINA"]);
+  expect(await launched(bank, 472.5)).toMatch(
+    /90,00 que não vieram são o que tem a receber.*11,25 continuam em aberto/,
+  );
+  expect(await launched(bank, 472.5, "SIM")).toBe("done");
+  expect([isPaid(cloth), toPay(titles(ana).get(bill)), bank.balance()]).toEqual([true, 11_25, 472_50]);
+  lowerPayable(ana, bill, { id: newId(), amount: 11_25, reason: "Multa dispensada" });
+});
+
 it("who rents a chair is paid her many shares less the rent, though some of them come to that amount", async () => {
   const bank = makeBank();
   const rent = owe("rec", "Vera Ondina", 600);

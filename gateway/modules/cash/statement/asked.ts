@@ -8,8 +8,8 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { amountOf } from "../shared/statementLines.ts";
-import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, type Invoice } from "./invoices.ts";
+import { amountOf, paidOn } from "../shared/statementLines.ts";
+import { accountsAround, accountsOf, idOf, onlyAccount, owedIn, owedOn, type Invoice } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { payTogether, type Said } from "./paying.ts";
 import { payersOf } from "./people.ts";
@@ -119,6 +119,14 @@ export function openIn(asked: Asked, invoices: readonly Invoice[]): string {
   const [one, many] = areCommissions ? ["comissão", "comissões"] : ["conta", "contas"];
   const names = namesIn(invoices);
   return `${listed(names)} ${names.length > 1 ? "têm" : "tem"} ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, one!, many!)}.`;
+}
+
+/** Fine and interest of a debt stay where they were left out, until somebody lets them off: what a question says of them. */
+export function fineLeft(asked: Asked, invoices: readonly Invoice[]): string {
+  const left = invoices
+    .filter(({ title }) => title)
+    .reduce((sum, one) => sum + Math.max(0, owedOn(asked.context, one, paidOn(asked.line)) - one.owed), 0);
+  return left ? ` Multa e juros de ${asked.money(left)} continuam em aberto.` : "";
 }
 
 /** What a question names, as long as it can be read. */

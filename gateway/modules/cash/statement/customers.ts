@@ -14,6 +14,7 @@ import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
   type Asked,
+  fineLeft,
   isHalf,
   labelOf,
   listed,
@@ -213,13 +214,8 @@ function paysSum(asked: Asked, account: Account): SameMoney | undefined {
   const what = isHis
     ? `${listed(whole.map(({ label }) => label))}, de ${whole[0]!.name || "cliente sem nome"}`
     : listed(whole.map(labelOf));
-  // Of a debt they stay, until somebody lets them off.
-  const stays = whole
-    .filter(({ title }) => title)
-    .reduce((sum, one) => sum + Math.max(0, owedOn(asked.context, one, paidOn(asked.line)) - one.owed), 0);
-  const left = stays ? ` Multa e juros de ${asked.money(stays)} continuam em aberto.` : "";
   return {
-    question: `${asked.money()} faltam em ${what}${without}.${left}`,
+    question: `${asked.money()} faltam em ${what}${without}.${fineLeft(asked, whole)}`,
     about: whole.map(idOf),
     agree: () => payTogether(asked.context, asked.line, whole),
   };

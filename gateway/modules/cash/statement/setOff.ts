@@ -1,7 +1,7 @@
 /** What two owe each other, and settle by one payment. */
-import { type Asked, listed, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, fineLeft, listed, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo } from "../shared/sums.ts";
-import { byPerson, idOf, type Invoice, invoicesOf, openInvoices, owedIn, owedOf } from "./invoices.ts";
+import { byPerson, idOf, type Invoice, invoicesOf, openInvoices, owedIn, owedOf, withoutFine } from "./invoices.ts";
 import { matchWithRest, payWhole } from "./paying.ts";
 import { NEAR } from "./reach.ts";
 
@@ -12,14 +12,16 @@ function settledWith(asked: Asked, invoices: readonly Invoice[]): SameMoney | un
   if (!otherWay.length) return undefined;
   // Those that are due first; or one alone, such as a boleto whose line is read before that of the one before it.
   const together = invoices.map((_, place) => invoices.slice(0, place + 1));
-  for (const owing of [...together, ...invoices.slice(1).map((one) => [one])]) {
+  const likely = [...together, ...invoices.slice(1).map((one) => [one])];
+  // Who settles late leaves out the fine, as everybody does.
+  for (const owing of [...likely, ...likely.map((own) => own.map(withoutFine))]) {
     const kept = owedIn(owing) - paid;
     const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
     if (!settled) continue;
     const labels = listed(settled.map(({ label }) => label));
     const what = isIncome ? "não vieram são o que tem a receber" : "não saíram são o que deve";
     return {
-      question: `${openIn(asked, owing)} Os ${asked.money(kept)} que ${what}: ${labels}.`,
+      question: `${openIn(asked, owing)} Os ${asked.money(kept)} que ${what}: ${labels}.${fineLeft(asked, owing)}`,
       about: [...owing, ...settled].map(idOf),
       agree: () => matchWithRest(context, line, payWhole(context, line, [...owing, ...settled]), []),
     };
