@@ -711,18 +711,26 @@ const monthOf = (moment: string) => dayOf(moment).slice(0, 7);
  */
 function forgetReplaced(context: Context, { pessoa, produtos = [] }: NfeJson): void {
   const goods = new Set(produtos.map(productIdOf).filter(Boolean));
-  const own = notes(context)
-    .list({ match: { tipo: "nfeentrada", situacao: ["ACEITA", "REJEITADA"], "pessoa.cpfCnpj": pessoa?.cpfCnpj } })
-    .filter((other) => other.produtos?.some((item) => goods.has(productIdOf(item))));
+  const ofSupplier = (situacao: NfeJson["situacao"], since = "") =>
+    notes(context)
+      .list({
+        match: { tipo: "nfeentrada", situacao, "pessoa.cpfCnpj": pessoa?.cpfCnpj },
+        conditions: since ? [{ fieldName: "dataHoraEmissao", operator: "GTE", value: since }] : [],
+      })
+      .filter((other) => other.produtos?.some((item) => goods.has(productIdOf(item))));
+  const cancelled = ofSupplier("REJEITADA").filter(isCancelledByIssuer);
+  // A wholesaler has sent thousands, and hardly ever cancelled one.
+  const [first] = cancelled.map(({ dataHoraEmissao = "" }) => dataHoraEmissao).toSorted();
+  if (first === undefined) return;
   const orderOf = ({ dataHoraEmissao = "", numero = 0 }: NfeJson) =>
     `${dataHoraEmissao} ${String(numero).padStart(9, "0")}`;
-  const standing = own
-    .filter((one) => one.situacao === "ACEITA" && !isCancelledByIssuer(one))
+  const standing = ofSupplier("ACEITA", first)
+    .filter((one) => !isCancelledByIssuer(one))
     .toSorted((one, other) => orderOf(one).localeCompare(orderOf(other)));
-  for (const one of own.filter(isCancelledByIssuer)) {
+  for (const one of cancelled) {
     const undone = one.eventos?.findLast(({ codigo }) => codigo === UNDONE)?.dataHoraEvento;
     const next = standing.find((other) => orderOf(other) > orderOf(one))?.entradaDataHoraAceiteRejeicao;
-    if (one.situacao !== "REJEITADA" || !undone || !next || monthOf(next) !== monthOf(undone)) continue;
+    if (!undone || !next || monthOf(next) !== monthOf(undone)) continue;
     forgetUndone(context, documentOf(one));
     forgetTakenBack(context, { origem: PURCHASE, origemId: one.id });
   }
