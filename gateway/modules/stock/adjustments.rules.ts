@@ -32,7 +32,7 @@ import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForOrders, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
-import { tellInventories } from "./shared/changedInventories.ts";
+import { doubtInventories } from "./shared/changedInventories.ts";
 import { byBatch, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { divide, namedIn, type Came } from "./shared/cameBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
@@ -586,7 +586,7 @@ async function finalise(context: Context, ajusteId: string, shown?: AjusteEstoqu
     });
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const [first] = lines.flatMap(({ contadoEm, diferenca }) => (contadoEm && diferenca ? contadoEm : [])).toSorted();
-  if (first) tellInventories(context, first, adjustment.estoqueId);
+  if (first) doubtInventories(context, first, adjustment.estoqueId);
   const avisos = results.filter((told) => told !== undefined);
   const controladosEmFalta = missingControlled(context, ajusteId);
   return avisos.length || controladosEmFalta.length

@@ -8,6 +8,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { checkInventories } from "./changedInventories.rules.ts";
 import { forgetUndone, moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -169,7 +170,10 @@ it("knows what a count had found by then, though it was finalised in the new yea
 
 it("a list that was made before goods were entered for its day says so, until it is made again", async () => {
   const { id = "" } = await ask("", { inventario: { data: daysAgo(20) } });
-  const isOutdated = () => Boolean(ana.records(InventarioSchema).get(id).mudouEm);
+  const isOutdated = async () => {
+    await checkInventories(ana);
+    return Boolean(ana.records(InventarioSchema).get(id).mudouEm);
+  };
   const enter = (origemId: string, days: number, quantidade = 1) =>
     moveStock(ana, { origem: "MANUAL", origemId, createdAt: daysAgo(days) }, [
       { lineId: "1", produtoId: "suco", quantidade },
@@ -183,9 +187,9 @@ it("a list that was made before goods were entered for its day says so, until it
     forgetUndone(ana, { origem: "MANUAL", origemId: "accepted anew" });
     enter("accepted anew", 22);
   });
-  const told = [isOutdated()];
+  const told = [await isOutdated()];
   enter("late note", 21);
-  told.push(isOutdated());
+  told.push(await isOutdated());
   await ask(`/${id}/gerar`, {});
-  expect([...told, isOutdated()]).toEqual([false, true, false]);
+  expect([...told, await isOutdated()]).toEqual([false, true, false]);
 });

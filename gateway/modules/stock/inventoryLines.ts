@@ -20,7 +20,6 @@ import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
 import { countLines, isCounted } from "./countLines.ts";
 import { heldAt } from "./openOrders.ts";
-import { checkLists } from "./shared/changedInventories.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 /** What counts had found by then and have booked since: shops count on the last evening of a year, and finalise it in the next one. */
@@ -204,7 +203,9 @@ export function linesOf(context: Context, id = ""): InventarioItemJson[] {
 const saidOf = (lines: readonly InventarioItemJson[]): string =>
   JSON.stringify(lines.map(({ id, quantidade, precoCusto }) => [id, quantidade, precoCusto]).toSorted());
 
-checkLists((context, inventory) => {
+/** Whether a list still says what there was on its day. */
+export function isAsMade(context: Context, id: string): boolean {
+  const inventory = context.records(InventarioSchema).get(id);
   const inOrders = inventory.comPedidos ? heldFor(context, inventory).of : new Map<string, number>();
-  return saidOf(linesOf(context, inventory.id)) === saidOf(makeLines(context, inventory, inOrders));
-});
+  return saidOf(linesOf(context, id)) === saidOf(makeLines(context, inventory, inOrders));
+}

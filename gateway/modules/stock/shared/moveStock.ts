@@ -42,7 +42,7 @@ import {
   spoiled,
   TRACE,
 } from "./batches.ts";
-import { tellInventories } from "./changedInventories.ts";
+import { doubtInventories } from "./changedInventories.ts";
 import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -201,7 +201,7 @@ function moveLine(
   // Ignore the part that a correction has moved to another place.
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
   const posted = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
-  if (document.createdAt) tellInventories(context, document.createdAt, location.id);
+  if (document.createdAt) doubtInventories(context, document.createdAt, location.id);
   const isEarlier = quantity > 0 && document.createdAt !== undefined;
   const moved = isEarlier ? amongLater(context, posted, line.custoUnitario) : posted;
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
@@ -622,7 +622,7 @@ export function forgetUndone(context: Context, { origem, origemId }: StockDocume
     const came = Date.parse(movements.find(back.estornoDeId!)?.createdAt ?? "") || 0;
     const left = { ...back, createdAt: new Date(came + 1).toISOString() };
     if (!came || left.createdAt === back.createdAt) continue;
-    tellInventories(context, left.createdAt, back.estoqueId);
+    doubtInventories(context, left.createdAt, back.estoqueId);
     context.store.put(MovimentoEstoqueSchema.typeName, context.orgId, { id: back.id!, data: left as JsonObject });
     const { tipo, quantidade = 0, custoUnitario } = back;
     if (tipo === "SAIDA") changeFound(context, left, { quantidade: -quantidade, custoUnitario }, back.createdAt);
