@@ -193,10 +193,17 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     if (!options.reportMode && report.value?.datasource) await fetchData(report.value);
   }
 
-  /** For the page that somebody returns to: meanwhile others have sold and paid. */
+  /** For the page that somebody returns to: meanwhile others have sold and paid. The old figures stand until the new ones are here. */
   async function renew(): Promise<void> {
     const entry = report.value;
-    if (!options.reportMode && entry?.datasource && data.value && !known(entry)) await fetchData(entry);
+    if (options.reportMode || !entry?.datasource || !data.value || known(entry)) return;
+    const key = keyOf(entry);
+    const load = () => service.getReportData(entry.datasource!, filterOf(entry), entry);
+    // The page names the hour of its figures, so older ones deceive nobody.
+    const text = await whileBusy(load).catch(() => "");
+    if (!text) return;
+    memory.set(key, { text, at: Date.now() });
+    if (report.value?.id === entry.id && keyOf(entry) === key) data.value = text;
   }
 
   const changes = useLayoutChanges(service, { reports, report, data, open, refresh, whileBusy });
