@@ -88,7 +88,9 @@ function calledSo(
     const found = people.length > 1 ? people.filter(isIt) : [];
     return found.length ? found : people;
   };
-  const namesakes = narrowed(context.records(PersonSchema).list({ match: { name } }), (one) => hasRole(one, role));
+  const called = context.records(PersonSchema).list({ match: { name } });
+  const active = narrowed(called, ({ status }) => status !== "PERSON_STATUS_INACTIVE");
+  const namesakes = narrowed(active, (one) => hasRole(one, role));
   const isReached = ({ contacts = [] }: PersonJson) =>
     contacts.some((one) => (telefone && one.phone === telefone) || (email && one.email === email));
   const [found, other] = narrowed(namesakes, isReached);

@@ -332,7 +332,7 @@ export const tools: readonly Tool[] = [
       orderList(
         `Pedidos de "${cell(busca)}"`,
         "Não achei pedidos deste cliente.",
-        await orders(context, ["ped", "os"], [], needed(busca, "qual é o cliente")),
+        await orders(context, ["ped", "os"], ["PENDENTE", "FECHADO"], needed(busca, "qual é o cliente")),
       ),
   },
   {
