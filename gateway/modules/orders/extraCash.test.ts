@@ -159,3 +159,23 @@ it("names nobody with whom a few customers have changed their minds about most o
   });
   expect(lines).toEqual([]);
 });
+
+it("names who takes goods out of cash sales, also where these are few beside all that is sold", () => {
+  const start = Date.now() + 300 * WEEK;
+  const lines = [0, 1, 2, 3, 4, 5].flatMap((week) => {
+    const from = start + week * WEEK;
+    vi.useFakeTimers({ toFake: ["Date"], now: from + WEEK });
+    const nameOf = (id?: string) => ({ ana: "Ana", ivo: "Ivo" })[id!] ?? "";
+    const extra = new ExtraCash(boss, nameOf, new Date(from).toISOString(), new Date(from + WEEK).toISOString());
+    for (const userId of ["ana", "ivo"]) {
+      const pay = (tipoPagamento: string, valorTotal: number, gone = 0) => {
+        const payment = { id: "one", userId, tipoPagamento, situacao: "EFETIVADO", valorPago: valorTotal };
+        extra.add({ valorTotal, totalVisto: { saiu: { [userId]: gone } }, pagamentos: [payment as never] });
+      };
+      for (let one = 0; one < 20; one++) pay("PIX", 1500);
+      for (let one = 0; one < 6; one++) pay("DINHEIRO", 60, userId === "ivo" && week > 4 ? 180 : 10);
+    }
+    return extra.lines(note);
+  });
+  expect(lines).toEqual([expect.stringMatching(/^Itens tirados de vendas pagas em dinheiro, por semana: Ivo/)]);
+});

@@ -224,17 +224,20 @@ export class ExtraCash {
     const told = structuredClone(context.store.get(KNOWN, context.orgId, "told")?.data ?? {}) as unknown as ToldSums;
     const lines = (Object.entries(week) as [Kind, DealtBy][]).flatMap(([kind, own]) => {
       const [what, of] = kinds[kind.split(" ")[0] as keyof typeof kinds];
-      if (needsColleagues(kind) && Object.keys(own).length < 2) return [];
       const names = Object.keys(own).flatMap((name) => {
-        const moreOf = (one: Kind) =>
-          costsMore(
-            weeks.map((all) => all[one] ?? {}),
+        const moreOf = (one: Kind) => {
+          const all = week[one] ?? {};
+          if (needsColleagues(one) && Object.keys(all).length < 2) return undefined;
+          const more = costsMore(
+            weeks.map((each) => each[one] ?? {}),
             name,
           );
+          const isUsual = one === "gone" && more && more.now < LEAVES_ANYWHERE * all[name]!.worth;
+          return isUsual ? undefined : more;
+        };
         const more = kind === "left" && moreOf("gone") ? undefined : moreOf(kind);
         // Where customers try goods at home, they do each week.
         if (kind === "left" && own[name]!.count < FEWEST) return [];
-        if (kind === "gone" && more && more.now < LEAVES_ANYWHERE * own[name]!.worth) return [];
         if (!more || !tellsAgain(told, `${kind} ${name}`, more.now - more.usual)) return [];
         const [now, usual] = [more.now, more.usual].map((cents) => formataDinheiro(fromCents(Math.abs(cents))));
         return `${name} ${now} (antes, com tantas ${of}, ${usual})`;
