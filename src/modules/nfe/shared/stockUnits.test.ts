@@ -50,6 +50,7 @@ it.each([
   ["REFRIG COLA 2L C/6", "PCT", 7.7, 7.6, 0],
   ["CERV LATA 350ML CX C/12", "CX", 37.2, 0, 0],
   ["SABAO 5 BARRAS 12", "UN", 36, 3, 0],
+  ["ADUBO 04-14-08", "TN", 2400, 120, 0],
 ])("%s by %s for %d, where a piece costs %d, counts %d", (produtoNomeNfe, un, valorUnitario, cost, factor) => {
   expect(stockFactor({ produtoNomeNfe, un, valorUnitario }, "UN", cost)).toBe(factor);
 });

@@ -76,14 +76,14 @@ function areaNamed({ un = "", produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?:
 
 /**
  * Boxes may tell their pieces in the name alone, "OLEO 900ML CX20": the number by which the price comes near the known cost of a piece, which may
- * have risen by half since. What a piece weighs or holds is no such number.
+ * have risen by half since. What a piece weighs or holds is no such number, and a ton of "ADUBO 04-14-08" holds none.
  */
 function piecesNamed(
   { un, produtoNomeNfe = "", valorUnitario }: NfeProdutoJson,
   stockUnit?: string,
   cost?: number,
 ): number | undefined {
-  if (!isOtherUnit(un, stockUnit) || !cost) return undefined;
+  if (!isOtherUnit(un, stockUnit) || !cost || isMeasured({ un: unitOf(un) })) return undefined;
   const ratio = Number(valorUnitario) / cost;
   const distance = (pieces: number) => Math.abs(Math.log(ratio / pieces));
   const named = [...produtoNomeNfe.matchAll(/(\d+) ?(\p{L}*)/gu)].flatMap(([, number, unit]) =>
