@@ -24,6 +24,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { referenceTo } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -1128,4 +1129,34 @@ it("what keeps a sale from being cancelled says so before its note is gone, and 
   const dataHoraAutorizacao = new Date(Date.now() - 25 * 3_600_000).toISOString();
   ana.records(NfeSchema).update(note.id!, { ...ana.records(NfeSchema).get(note.id!), dataHoraAutorizacao });
   expect(await outcome(check())).toMatch("24 horas");
+});
+
+it("a farmer's notes bear the registration of the farm that bought, also when it gives goods back", async () => {
+  settings({});
+  const farm = (id: string, address: string, stateIdent = "") => ({
+    ...{ id, address, stateIdent, number: "1", neighborhood: "Zona Rural", zipCode: "30112010" },
+    ...{ city: "Belo Horizonte", cityCode: "3106200", state: "MG" },
+  });
+  const farmer = ana.records(PersonSchema).create({
+    ...{ name: "José Lima", cpfCnpj: "39053344705", ies: { MG: "0623079040081" } },
+    address: [farm("a", "Fazenda Boa Vista"), farm("b", "Sítio Alegre", "0623079040162")],
+  });
+  const bought = async (farmId: string) => {
+    const sold = await sale([{ produtoId: product(10), quantidade: 2 }], { pessoa: customerOf(farmer, farmId) });
+    await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
+    const note = await noteOf(sold);
+    const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }];
+    const body = { pedidoId: sold.id, itens };
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", body);
+    await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+    await ask("POST", `/devolucao/${devolucao.id}/nfe`);
+    const backs = ana.records(NfeSchema).list({ match: { finalidadeEmissao: "dev", "pessoa.id": farmer.id } });
+    const back = backs.find(({ referencias }) => referencias?.[0]?.chave === note.chave);
+    return [note, back].map((one) => [one?.pessoa?.ie, one?.pessoa?.endEndereco].join(" "));
+  };
+  const [first, second] = ["0623079040081 Fazenda Boa Vista", "0623079040162 Sítio Alegre"];
+  expect([await bought("b"), await bought("a")]).toEqual([
+    [second, second],
+    [first, first],
+  ]);
 });

@@ -68,7 +68,7 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson, isFree = 
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
   if (isFree && !(person ?? pessoa).cpfCnpj) return ownCompany(context);
   if (person) {
-    const known = recipientFrom(person, pessoa.endUf);
+    const known = recipientFrom(person, pessoa.endUf, pessoa.ie);
     // Whoever takes the goods back may ask the customer for an address, and not be allowed to change the register.
     return hasAddress(known) || !hasAddress(address) ? known : { ...known, ...address };
   }

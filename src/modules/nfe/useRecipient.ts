@@ -4,7 +4,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { useLoad } from "@/core/dialogs/useLoad";
 import type { PersonAddress } from "@/core/kit/records/GetEndereco.vue";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { isCompany, resolveIe } from "@/modules/people/shared/stateRegistration";
+import { ieAt, isCompany, resolveIe } from "@/modules/people/shared/stateRegistration";
 import type { NfeService } from "./shared/NfeService";
 import { recipientFrom } from "./shared/recipient";
 
@@ -83,6 +83,7 @@ export function useRecipient(service: NfeService, mostraDadosDestinatario: () =>
 
   function setEndereco({ cep, endereco, numero, bairro, cidade, cidadeCodigo, uf = "", ie }: PersonAddress): void {
     const pessoa = note.value.pessoa!;
+    const address = { state: uf, stateIdent: ie };
     Object.assign(pessoa, {
       endCep: cep,
       endEndereco: endereco,
@@ -91,7 +92,7 @@ export function useRecipient(service: NfeService, mostraDadosDestinatario: () =>
       endCidade: cidade,
       endCidadeCod: cidadeCodigo,
       endUf: uf,
-      ie: resolveIe(recipient.pessoa && { ...recipient.pessoa, address: [{ state: uf, stateIdent: ie }] }, uf),
+      ie: recipient.pessoa ? ieAt({ ...recipient.pessoa, address: [address] }, address) : "",
     });
     recipient.enderecosList = [];
     recipient.mostraSelectEndereco = false;

@@ -169,7 +169,7 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
   const id = pessoaId || pessoa.id;
   const person = id ? context.records(PersonSchema).find(id) : undefined;
   const known: NfePessoaJson = person
-    ? { ...recipientFrom(person, pessoa.endUf), revenda: Boolean(person.resale) }
+    ? { ...recipientFrom(person, pessoa.endUf, pessoa.ie), revenda: Boolean(person.resale) }
     : {};
   if (pessoaId && pessoaId !== pessoa.id) return known;
   const place: NfePessoaJson = pessoa.endEndereco

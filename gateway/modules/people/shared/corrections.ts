@@ -1,5 +1,6 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
+import { addressIn } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../../core/context.ts";
 import { addressNow } from "./contacts.ts";
 
@@ -14,11 +15,7 @@ export function putRight<Copy extends Named>(context: Context, personId = "", co
   const records = context.records(PersonSchema);
   const person = personId ? records.find(personId) : undefined;
   if (!person) return copy;
-  const named = (one: PersonJson): Required<Named> =>
-    partyOf(
-      one,
-      one.address?.find(({ state }) => Boolean(uf) && state === uf),
-    );
+  const named = (one: PersonJson): Required<Named> => partyOf(one, addressIn(one, uf, copy.ie));
   const now = named(person);
   const others = members.filter((member) => copy[member] && copy[member] !== now[member]);
   const earlier = others.length ? records.versions(personId).map(({ data }) => named(data as PersonJson)) : [];

@@ -3,16 +3,14 @@ import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { partyOf } from "../../people/shared/party.ts";
+import { addressIn } from "../../people/shared/stateRegistration.ts";
 
 /** Key of a note's recipient, to notice that the stored note is for somebody else than the page shows. */
 export const recipientKey = ({ cpfCnpj, nome = "" }: NfePessoaJson = {}): string => onlyCpfCnpj(cpfCnpj) || nome.trim();
 
-/** At the address in the given state, else at his first one. */
-export function recipientFrom(person: PersonJson, uf = ""): NfePessoaJson {
-  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(
-    person,
-    person.address?.find(({ state }) => uf && state === uf),
-  );
+/** At the address in the given state, and with the given registration if there are several, else at his first one. */
+export function recipientFrom(person: PersonJson, uf = "", ie = ""): NfePessoaJson {
+  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(person, addressIn(person, uf, ie));
   return {
     ...party,
     nome: party.nome.slice(0, 60),

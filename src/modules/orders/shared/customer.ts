@@ -2,7 +2,7 @@
 import type { PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { partyOf } from "../../people/shared/party.ts";
-import { resolveIe } from "../../people/shared/stateRegistration.ts";
+import { ieAt } from "../../people/shared/stateRegistration.ts";
 
 /** Starts from nothing, so that a customer without an address does not keep that of the one before. */
 export function customerOf(person: PersonJson, addressId = ""): PedidoPessoaJson {
@@ -29,5 +29,5 @@ export const addressesOf = (person: PersonJson) =>
     cidade: address.city ?? "",
     cidadeCodigo: address.cityCode ?? "",
     uf: address.state ?? "",
-    ie: resolveIe(person, address.state ?? ""),
+    ie: ieAt(person, address),
   }));

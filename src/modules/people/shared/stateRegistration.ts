@@ -1,4 +1,4 @@
-import type { PersonJson } from "#schema/person/person_pb.js";
+import type { AddressJson, PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 
 /** A CNPJ may hold letters, so letters count as well as digits. */
@@ -18,6 +18,20 @@ export function resolveIe(person: PersonJson | null | undefined, uf?: string | n
   if (person.ident) return String(person.ident);
   const address = person.address?.find((entry) => entry.stateIdent && (!state || entry.state?.toUpperCase() === state));
   return String(address?.stateIdent ?? "");
+}
+
+/** Whether an individual has state registrations, as rural producers do. */
+export const isProducer = (person: PersonJson): boolean =>
+  !isCompany(person) && Object.values(person.ies ?? {}).some(Boolean);
+
+/** That of one of his addresses: a rural producer has one for each farm, often several in one state and all under his CPF. */
+export const ieAt = (person: PersonJson, address?: AddressJson): string =>
+  (isProducer(person) && address?.stateIdent?.trim()) || resolveIe(person, address?.state);
+
+/** His address in a state, and there the one with this registration. */
+export function addressIn(person: PersonJson, state = "", ie = ""): AddressJson | undefined {
+  const there = (person.address ?? []).filter((address) => state && address.state === state);
+  return there.find((address) => ie && ieAt(person, address) === ie) ?? there[0];
 }
 
 /** The state that gave out the number which the form shows. */
