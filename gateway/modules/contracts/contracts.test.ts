@@ -1473,6 +1473,23 @@ it("promises the goods of a standing order for the day on which its next cycle b
   expect((await renew(next)).previsaoEntrega ?? "").toBe("");
 });
 
+it("a hotel's laundry costs what was weighed in the month, though its weight is typed on the last day", async () => {
+  at("2032-04-01");
+  ana.records(ServicoSchema).create({ nome: "Enxoval", un: "KG", valorUnitario: 7.5, situacao: "ATIVO" }, "kilos");
+  const terms: ContractJson = { type: "CONTRACT_TYPE_POST_PAID", startDate: startOf("2032-04-01") };
+  const april = await make(terms, { servicos: [{ servicoId: "kilos", quantidade: 137 }] });
+  const may = await renew(april);
+  at("2032-05-30");
+  const [line] = now(may).servicos!;
+  const service = { ...line, quantidade: 90 };
+  await shop.call(ana, "PUT", `/pedidos/${may.id}/servicos/${line!.id}`, { service });
+  expect([april, may].map((cycle) => now(cycle).valorTotal)).toEqual([1027.5, 675]);
+  const services = [{ ...now(may).servicos![0], quantidade: 200 }];
+  const change = { services, recurrenceType: "MONTHLY", recurrenceIncrement: 1, seen: agreedOn(now(may)) };
+  await shop.call(ana, "POST", `/pedidos/${may.id}/contract-services`, change);
+  expect([april, may].map((cycle) => now(cycle).valorTotal)).toEqual([1027.5, 1500]);
+});
+
 it("something extra in one month's box comes once, also where the next month is there already", async () => {
   at("2032-03-10");
   ana.records(ProdutoSchema).create({ nome: "Vela", un: "UN", valorUnitario: 30, situacao: "ATIVO" }, "vela");

@@ -89,7 +89,10 @@ function containedUntil(
   return isThatRise ? Math.max(typedIn, ...coming.map(({ cycle = 0 }) => cycle)) : typedIn;
 }
 
-/** Changes the lines from then on. Of two changes with the same start only the later one counts. */
+/**
+ * Changes the lines from then on. Of two changes with the same start only the later one counts. Each cycle hands its goods over at once: whoever
+ * wants others pays none of them by days.
+ */
 export function withLines(
   facts: ContractFactsJson,
   shown: Lines,
@@ -99,21 +102,26 @@ export function withLines(
 ): ContractFactsJson {
   const before = new Map(shown.map(({ id, line }) => [id, line]));
   const after = new Map(wanted.map(({ id, line }) => [id, line]));
+  const startOf = (line: Line): Since => ("from" in since && isSold(line) ? { cycle: typedIn } : since);
   const changed = [
-    ...wanted.filter(({ id, line }) => !before.has(id) || !isSameLine(before.get(id)!, line)),
-    ...shown.filter(({ id }) => !after.has(id)).map(({ id }) => ({ id, line: undefined })),
+    ...wanted
+      .filter(({ id, line }) => !before.has(id) || !isSameLine(before.get(id)!, line))
+      .map(({ id, line }) => ({ id, line, start: startOf(line) })),
+    ...shown.filter(({ id }) => !after.has(id)).map(({ id, line }) => ({ id, line: undefined, start: startOf(line) })),
   ];
   if (!changed.length) return facts;
-  const ids = new Set(changed.map(({ id }) => id));
-  const isReplaced = ({ id = "", from = "", cycle = 0 }: ContractLineJson) =>
-    ids.has(id) && ("from" in since ? from === since.from : !from && cycle === since.cycle);
+  const starts = new Map(changed.map(({ id, start }) => [id, start]));
+  const isReplaced = ({ id = "", from = "", cycle = 0 }: ContractLineJson) => {
+    const start = starts.get(id);
+    return start !== undefined && ("from" in start ? from === start.from : !from && cycle === start.cycle);
+  };
   return {
     ...facts,
     lines: [
       ...(facts.lines ?? []).filter((entry) => !isReplaced(entry)),
-      ...changed.map(({ id, line }) => ({
-        ...{ id, ...(line && asAgreed(line)), ...since },
-        typedIn: line ? containedUntil(facts, shown, { id, line }, typedIn, since) : typedIn,
+      ...changed.map(({ id, line, start }) => ({
+        ...{ id, ...(line && asAgreed(line)), ...start },
+        typedIn: line ? containedUntil(facts, shown, { id, line }, typedIn, start) : typedIn,
       })),
     ],
   };

@@ -67,7 +67,7 @@ export function contractOf(context: Context, order: PedidoJson, until = today())
  */
 export function joinedCents(context: Context, order: PedidoJson, end: Day): Cents {
   const { facts, orders, cycles } = contractOf(context, order);
-  const served = { ...facts, lines: facts.lines?.filter(({ product }) => !product || !isSold(product)) };
+  const served = { ...facts, lines: facts.lines?.filter(({ product, service }) => !isSold(product ?? service ?? {})) };
   const worthOf = (list: readonly Cycle[]) => list.reduce((sum, { worth }) => sum + worth, 0);
   const earlier = cyclesFrom(served, orders, today()).slice(0, numberOf(order));
   // If the cycle begins later, subtract what earlier ones were charged beyond that day.
@@ -304,12 +304,7 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
   } else {
     const isDaily = rhythmOf(facts, number).type === "DAILY" && own.start > today();
     const since: Since = stored && !isDaily ? sinceOf(facts, shown) : { cycle: number };
-    const [known, wanted] = [stored ? linesOf(stored) : own.lines, linesOf(order)];
-    const change = (isMeant: (line: Cycle["lines"][number]) => boolean, from: Since) =>
-      (next = withLines(next, known.filter(isMeant), wanted.filter(isMeant), number, from));
-    change(({ line }) => !isSold(line), since);
-    // Each cycle hands its goods over at once: whoever wants others next month keeps and pays those of this one.
-    change(({ line }) => isSold(line), "cycle" in since ? since : { cycle: number });
+    next = withLines(next, stored ? linesOf(stored) : own.lines, linesOf(order), number, since);
     if (next !== facts && stored) demandRunning(order, own);
   }
   // Ignore payments that are being made now: they pay for the cycle as it is.

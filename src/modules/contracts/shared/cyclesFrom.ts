@@ -16,6 +16,7 @@ import { toCents, type Cents } from "../../../core/money/money.ts";
 import { isLent } from "../../orders/shared/lent.ts";
 import { sentNotesOn } from "../../orders/shared/notes.ts";
 import { isEffective, paidOfTotal, settleProduct, settleService } from "../../orders/shared/totals.ts";
+import { isByWeight } from "../../products/shared/weight.ts";
 import { isProduct, partsOf, risen, type Line } from "./rising.ts";
 
 export type { Line } from "./rising.ts";
@@ -140,8 +141,8 @@ export function centsOf(line: Line): Cents {
   return cents;
 }
 
-/** Goods that the customer keeps: each cycle hands them over at once. */
-export const isSold = (line: Line): boolean => isProduct(line) && !isLent(line);
+/** What each cycle hands over, however many days it has: goods that the customer keeps, and what was weighed for him, such as a hotel's laundry. */
+export const isSold = (line: Line): boolean => (isProduct(line) ? !isLent(line) : isByWeight(line));
 
 const lineOf = ({ service, product }: ContractLineJson): Line | undefined => service ?? product;
 
