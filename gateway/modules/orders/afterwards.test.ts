@@ -292,6 +292,16 @@ it("a customer takes a part of a quote now and the rest later, at the prices of 
   expect((await sellPart()).valorTotal).toBe(63);
 });
 
+it("what was taken off a line of a quote goes with its first part, and not with the rest once more", async () => {
+  const { id = "" } = await make({ tipo: "orc", produtos: [{ produtoId: pote, quantidade: 5, descontoValor: 10 }] });
+  const sellPart = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido;
+  const first = await sellPart();
+  const [potes] = first.produtos!;
+  await ask("PUT", `/pedidos/${first.id}/produtos/${potes!.id}`, { product: { ...potes, quantidade: 2 } });
+  const rest = await sellPart();
+  expect([order(first.id!).valorTotal, rest.valorTotal]).toEqual([10, 30]);
+});
+
 it("whoever got a document by mistake reads nothing of the next customer, and what he answered is gone", async () => {
   const { id = "" } = await make({ tipo: "orc", pessoa: { id: "lima", nome: "Adriana Lima" } });
   const sent = async () =>

@@ -43,23 +43,35 @@ function partOf(line: Line, quantidade: number): Line {
   };
 }
 
+/** What was taken off a line, or put on it: whoever had all of it with the first part gets it no second time. */
+const extras = ["descontoValor", "acrescimoValor"] as const;
+
 function restOfLines(lines: readonly Line[] = [], sold: readonly Line[]): Line[] {
   const taken = sold.map((line) => ({ line, quantity: Number(line.quantidade) }));
-  const rest = lines.map((line) => ({ line, quantity: Number(line.quantidade) }));
+  const rest = lines.map((line) => ({ line, quantity: Number(line.quantidade), parts: [] as Line[] }));
   for (const isSold of [isAlike, isSameItem])
     for (const one of rest)
       for (const other of taken) {
         if (!isSold(one.line, other.line)) continue;
         const quantity = Math.min(one.quantity, other.quantity);
+        if (quantity > 0) one.parts.push(partOf(other.line, quantity));
         one.quantity = round(one.quantity - quantity, 6);
         other.quantity = round(other.quantity - quantity, 6);
       }
-  return rest.flatMap(({ line, quantity }) => (quantity > 0 ? [partOf(line, quantity)] : []));
+  return rest.flatMap(({ line, quantity, parts }) => {
+    if (quantity <= 0) return [];
+    const part = partOf(line, quantity);
+    const left = (name: (typeof extras)[number]) =>
+      Math.max(0, toCents(line[name]) - addCents(parts.map((one) => toCents(one[name]))));
+    const own = extras.map((name) => [name, fromCents(Math.min(toCents(part[name]), left(name)))]);
+    return [{ ...part, ...(parts.length && Object.fromEntries(own)) }];
+  });
 }
 
 /** The quote as if it had been about the rest alone: without the amounts that its sales have already. */
 export function restOf(context: Context, quote: PedidoJson): PedidoJson {
   const sales = salesOf(context, quote);
+  const sold = sales.map(withoutShares);
   const { produtos, servicos } = withoutShares(quote);
   const left = (amount: (order: PedidoJson) => Cents) =>
     fromCents(Math.max(0, amount(quote) - addCents(sales.map(amount))));
@@ -67,11 +79,11 @@ export function restOf(context: Context, quote: PedidoJson): PedidoJson {
     ...quote,
     produtos: restOfLines(
       produtos,
-      sales.flatMap((sale) => sale.produtos ?? []),
+      sold.flatMap((sale) => sale.produtos ?? []),
     ),
     servicos: restOfLines(
       servicos,
-      sales.flatMap((sale) => sale.servicos ?? []),
+      sold.flatMap((sale) => sale.servicos ?? []),
     ),
     descontoValor: left(sellersDiscount),
     acrescimoValor: left(({ acrescimoValor }) => toCents(acrescimoValor)),
