@@ -48,6 +48,8 @@ export interface Catalog {
   list?: (context: Context) => object[];
   /** The group of a record that no sum counts, such as "canceladas"; nothing for records that count. */
   leftOut?: (record: JsonObject) => string | undefined;
+  /** What reports say of a record otherwise than it is stored. */
+  told?: (record: JsonObject) => object;
 }
 
 const files = (await collect("catalog")) as { default: Catalog | Catalog[] }[];

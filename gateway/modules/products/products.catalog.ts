@@ -1,6 +1,7 @@
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { productFields } from "../../../src/modules/products/shared/fields.ts";
+import { precosDaVariacao } from "../../../src/modules/products/shared/prices.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 import { speaksOf } from "../../core/filter.ts";
 import { productMeaning } from "./meaning.ts";
@@ -59,6 +60,8 @@ const catalog: Catalog = {
   ],
   // Variations are found through their parent.
   meaning: productMeaning,
+  // A price list for customers names what the till charges: the cash price may have changed alone.
+  told: (product) => precosDaVariacao(product as ProdutoJson),
   where: (_context, filter) => ({
     conditions: [
       { fieldName: "variation.hiddenFromProductSearch", value: "true", not: true },

@@ -27,6 +27,7 @@ import type { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 const companies = makeTestCompanies(
@@ -699,6 +700,14 @@ describe("changes of many", () => {
     expect(get(rope.id)).toMatchObject({ precoCusto: 41.25, valorUnitario: 74.25 });
     await change({ filtro: { ids: [rope.id] }, reprecificacao: { ...reprecificacao, reajusteCustoPercentual: -4 } });
     expect(get(rope.id)).toMatchObject({ precoCusto: 39.6, valorUnitario: 71.28 });
+  });
+
+  it("leave a printed price list with what the till charges", async () => {
+    const rice = await create({ nome: "Arroz", valorUnitario: 30, precoVendaAprazo: 22, precoVendaAtacado: 0 });
+    const [row] = (await readSource(context, "produto", { conditions: [{ fieldName: "id", value: rice.id }] })) as [
+      object,
+    ];
+    expect(row).toMatchObject({ valorUnitario: 30, precoVendaAprazo: 30, precoVendaAtacado: 0 });
   });
 
   it("reprice credit and wholesale as far from the cash price as they were, without a profit on the profit", async () => {

@@ -90,10 +90,10 @@ async function listRegister(context: Context, resource: string, filter: FilterJs
   return (Object.values(answer).find(Array.isArray) ?? []) as object[];
 }
 
-/** Marks cancelled records, which are listed but not included in totals. */
-const marked = ({ leftOut }: Catalog, record: object): object => {
+/** The record as reports tell it. Cancelled ones are marked: they are listed, but not included in totals. */
+const marked = ({ leftOut, told }: Catalog, record: object): object => {
   const kind = leftOut?.(record as JsonObject);
-  return kind ? { ...record, [LEFT_OUT]: kind } : record;
+  return { ...record, ...told?.(record as JsonObject), ...(kind && { [LEFT_OUT]: kind }) };
 };
 
 async function listCatalog(context: Context, catalog: Catalog, filter: FilterJson): Promise<object[]> {
