@@ -241,13 +241,19 @@ function insteadOf(context: Context, known: EventJson, now: number): EventJson |
 
 const WEEKS = 60 * 24 * 60 * MINUTE;
 
+/** A series that ends after fewer days from now on does so soon. Of a later end people speak with their customer. */
+const FEW_DAYS = 4;
+
 /** Whether a series no longer takes place on days on which its customer would come, as by another rhythm. */
 function losesDays(context: Context, known: EventJson, event: EventJson, now: number): boolean {
   if (!known.recurrenceRule || known.recurrenceRule === event.recurrenceRule) return false;
   const own = eventsBetween(context, now, now + WEEKS).filter(({ id, seriesId }) => [id, seriesId].includes(event.id));
   const starts = new Set(own.map(({ startTime }) => timeOf(startTime)));
+  const until = own.length < FEW_DAYS ? Infinity : Math.max(...starts);
   const before = daysOf(context, { ...known, changedDays: event.changedDays }, now, now + WEEKS);
-  return before.some(({ startTime }) => timeOf(startTime) > now && !starts.has(timeOf(startTime)));
+  return before
+    .map(({ startTime }) => timeOf(startTime))
+    .some((start) => start > now && start < until && !starts.has(start));
 }
 
 /** How often the customer comes from now on, if this has changed. */

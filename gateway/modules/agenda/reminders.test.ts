@@ -365,6 +365,7 @@ it.each([
   ["FREQ=WEEKLY;INTERVAL=2", ["Aula (a cada 2 semanas) mudou"]],
   ["", ["Aula (só neste dia) mudou"]],
   ["FREQ=WEEKLY;COUNT=30", []],
+  ["FREQ=WEEKLY;COUNT=6", []],
 ])("tells whoever comes each week that some of the days are off: %s", async (recurrenceRule, expected) => {
   const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
   const customerEmail = `rhythm${recurrenceRule.length}@abre.example`;
