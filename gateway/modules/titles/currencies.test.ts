@@ -248,3 +248,16 @@ it("says once a week that debts fall due by an old rate, until somebody types th
   expect(told(23)).toBe(2);
   vi.useRealTimers();
 });
+
+it("names no dollars for a sale on credit, whose debt is in reais", async () => {
+  await rate(5);
+  const method = { nome: "Safra", tipoPagamento: "CREDIARIO", lancarContasReceber: true, tipoMoedaBaixa: "USD" };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(method);
+  const produtos = [{ produtoId: "cafe", quantidade: 1 }];
+  const { pedido: sale } = await send<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, produtos },
+  });
+  const { pedido } = await take(sale, { formaPagamentoId, valorPago: 54.9, valorTipoMoeda: 10.98 });
+  expect(pedido).toMatchObject({ situacao: "FECHADO", pagamentos: [{ valorPago: 54.9 }] });
+  expect(pedido.pagamentos![0]!.moedaTipoRecebimento ?? "").toBe("");
+});

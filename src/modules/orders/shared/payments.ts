@@ -8,7 +8,7 @@ import { isForeign } from "../../../core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
-import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
+import { givesChange, isCard, isOnCredit, isPassedOn } from "../../titles/shared/paymentTypes.ts";
 import { documentLabel, isFromStore } from "./documentTypes.ts";
 import { broughtPayments, mergedParts } from "./merge.ts";
 import { sentNotesOn, waitingText } from "./notes.ts";
@@ -55,11 +55,13 @@ export const methodIn = <Method extends Pick<PaidForm, "descontoPercentual">>(
   method: Method,
 ): Method => (sentNotesOn(order).length ? { ...method, descontoPercentual: 0 } : method);
 
+/** Whether the customer owes what he buys by this method. His debt is in reais, whatever a dollar is worth when he pays. */
+export const isOwedInReais = ({ lancarContasReceber, tipoPagamento }: PaymentMethodJson): boolean =>
+  Boolean(lancarContasReceber) && !isPassedOn(tipoPagamento);
+
 /** The currency in which a method receives, where that is not the local one. What nobody sees any more in its form rests. */
-export const receivedIn = (
-  { tipoMoedaBaixa = "" }: Pick<PaymentMethodJson, "tipoMoedaBaixa">,
-  general: ConfigJson["geral"] = {},
-): string => (general.usaMultiMoeda && isForeign(tipoMoedaBaixa) ? tipoMoedaBaixa : "");
+export const receivedIn = (method: PaymentMethodJson, general: ConfigJson["geral"] = {}): string =>
+  general.usaMultiMoeda && isForeign(method.tipoMoedaBaixa) && !isOwedInReais(method) ? method.tipoMoedaBaixa! : "";
 
 /** In how many parts a payment method lets its customers pay. */
 export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number =>
