@@ -69,6 +69,8 @@ it.each([
   ["Ana Lima · Corte", "Bia Reis · Barba"],
   ["Corte · Ana Lima Souza", "Barba · Bia Reis Dias"],
   ["Corte da noiva", "Corte da noiva"],
+  ["Retorno de Ana Lima", "Retorno de Bia Reis"],
+  ["Com Joana Lima", "Com Joana Lima"],
 ])("is called by who comes now: %s", async (title, expected) => {
   const startTime = "2027-01-05T14:00:00Z";
   const { event } = await create({ title, startTime, customerName: "Ana Lima Souza", serviceName: "Corte" });

@@ -326,14 +326,26 @@ function dayNow(context: Context, day: EventJson, now: EventJson, start: string)
   return days.find(({ startTime }) => timeOf(startTime) === timeOf(start)) ?? asCancelled(day);
 }
 
-/** The title for another customer or service, whose names most titles are made of. */
+/** The text with another name in place of this one, if it stands there as a whole: "Ana Lima" isn't in "Joana Lima". */
+function renamed(text: string, name: string, now: string): string {
+  const at = text.indexOf(name);
+  const [start, end] = [text.slice(0, at), text.slice(at + name.length)];
+  return at < 0 || /\p{L}$/u.test(start) || /^\p{L}/u.test(end) ? text : `${start}${now}${end}`.trim();
+}
+
+/** The title for another customer or service, whose names most titles are made of. He reads it, and not who had come before him. */
 function titleOf(before: EventJson, { title = "", customerName = "", serviceName = "" }: EventJson): string {
-  const short = (name = "") => name.split(" ").slice(0, 2).join(" ");
   if (title !== before.title) return title;
+  const short = (name = "") => name.split(" ").slice(0, 2).join(" ");
+  const names = [
+    [before.customerName ?? "", customerName],
+    [short(before.customerName), short(customerName)],
+  ] as const;
   const parts = title.split(" · ").map((part) => {
-    if (part && part === before.customerName) return customerName;
-    if (part && part === short(before.customerName)) return short(customerName);
-    return part && part === before.serviceName ? serviceName : part;
+    if (part && part === before.serviceName) return serviceName;
+    const found = names.find(([name]) => name && part.includes(name));
+    // "Retorno de Ana Lima". A first name alone may be anybody's.
+    return found && (part === found[0] || found[0].includes(" ")) ? renamed(part, ...found) : part;
   });
   return parts.filter(Boolean).join(" · ") || title;
 }
