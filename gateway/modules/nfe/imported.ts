@@ -12,6 +12,7 @@ import { sum } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { callRuleNow } from "../../core/rules.ts";
+import { mayBe } from "../ai/shared/words.ts";
 import { prepared } from "../orders/shared/documents.ts";
 import { createOrder, demandRight, tellPages } from "../orders/shared/orders.ts";
 import { findByOwnCode } from "../products/shared/find.ts";
@@ -26,11 +27,14 @@ export type Wanted = Pick<
   "importaCliente" | "importaTransportador" | "importaProdutos" | "geraPedidos"
 >;
 
-/** Finds a product by the company's own codes. */
+/** Finds a product by its barcode, else by the company's own code, which may be that of its former program, else by its name. */
 function productOf(context: Context, { codigo, codigoEan, produtoNomeNfe }: NfeProdutoJson): ProdutoJson | undefined {
-  const products = context.records(ProdutoSchema);
-  const [known] = [codigo, codigoEan].flatMap((code) => (code ? findByOwnCode(context, code) : []));
-  return known ?? products.first({ match: { nome: produtoNomeNfe } });
+  const find = (code = "") => (code ? findByOwnCode(context, code)[0] : undefined);
+  const [known, coded] = [find(codigoEan), find(codigo)];
+  const isMeant = coded && (produtoNomeNfe === TEST_ITEM || mayBe(produtoNomeNfe, coded));
+  return (
+    known ?? (isMeant ? coded : undefined) ?? context.records(ProdutoSchema).first({ match: { nome: produtoNomeNfe } })
+  );
 }
 
 function linked(context: Context, item: NfeProdutoJson, mayCreate?: boolean): NfeProdutoJson {
@@ -44,7 +48,7 @@ function linked(context: Context, item: NfeProdutoJson, mayCreate?: boolean): Nf
         produto: {
           nome,
           un,
-          codigoProduto: codigo,
+          codigoProduto: codigo && findByOwnCode(context, codigo).length ? "" : codigo,
           codigoBarra: codigoEan,
           ncm,
           cest,

@@ -1967,6 +1967,9 @@ it("an own note of another system comes in as it was signed, however its XML is 
   for (const { id } of maker.records(PersonSchema).list()) maker.records(PersonSchema).remove(id!);
   expect((await take(alike)).nfe).toMatchObject([{ situacao: "AUTORIZADA", total: 1200 }]);
 
+  // The other system counted its goods from 1 on as well.
+  const codigoProduto = /<cProd>(.*?)<\/cProd>/.exec(xml)![1];
+  const broom = maker.records(ProdutoSchema).create({ nome: "Vassoura", codigoProduto, situacao: "ATIVO" });
   // Asked for later, twice: one customer, one product, one sale.
   const counts = () =>
     [PersonSchema, ProdutoSchema, PedidoSchema].map((schema) => maker.records(schema as typeof PersonSchema).count());
@@ -1979,4 +1982,5 @@ it("an own note of another system comes in as it was signed, however its XML is 
   const [sale] = maker.records(PedidoSchema).list();
   expect(sale).toMatchObject({ valorTotal: 1200, nfeNumero: first.numero, pessoa: { id: first.pessoa!.id } });
   expect([first.produtos![0].produtoId, first.origens]).toEqual([sale.produtos![0].produtoId, [`pedido:${sale.id}`]]);
+  expect(first.produtos![0].produtoId).not.toBe(broom.id);
 });

@@ -31,7 +31,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { broughtDebt, titleLabel, titles } from "../titles/shared/titles.ts";
-import { closest } from "../ai/shared/words.ts";
+import { mayBe } from "../ai/shared/words.ts";
 import { demandRelease } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import {
@@ -177,24 +177,14 @@ const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L
 const withOwnDiscount = <L extends Line>(context: Context, order: PedidoJson, line: L, stored?: L): L =>
   keepsPrices(context, order) ? line : { ...line, descontoRegras: stored?.descontoRegras };
 
-/** Other programs have codes of their own, which here may belong to something else: a name that fits better counts. */
-function meant<Item extends ProdutoJson | ServicoJson>(
-  nome: string,
-  coded: Item | undefined,
-  find: (nome: string) => Item | undefined,
-): Item | undefined {
-  if (!nome || fold(coded?.nome?.trim() ?? "") === fold(nome.trim())) return coded;
-  return find(nome) ?? (coded && closest(nome, [coded], (one) => one.nome ?? ""));
-}
-
 /** The product of the register that a line of a file means. */
 function knownProduct(context: Context, { produtoId, codigo, nome = "" }: PedidoProdutoJson): ProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
+  const coded = codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined;
   return (
     (produtoId ? products.find(produtoId) : undefined) ??
-    meant(nome, codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined, (name) =>
-      products.first({ match: { nome: name } }),
-    )
+    (coded && mayBe(nome, coded) ? coded : undefined) ??
+    (nome ? products.first({ match: { nome } }) : undefined)
   );
 }
 
@@ -203,11 +193,11 @@ function knownService(
   { servicoId, codigo, servicoNome: nome = "" }: PedidoServicoJson,
 ): ServicoJson | undefined {
   const services = context.records(ServicoSchema);
+  const coded = codigo ? services.first({ match: { codigo } }) : undefined;
   return (
     (servicoId ? services.find(servicoId) : undefined) ??
-    meant(nome, codigo ? services.first({ match: { codigo } }) : undefined, (name) =>
-      services.first({ match: { nome: name } }),
-    )
+    (coded && mayBe(nome, coded) ? coded : undefined) ??
+    (nome ? services.first({ match: { nome } }) : undefined)
   );
 }
 

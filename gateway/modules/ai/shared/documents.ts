@@ -12,7 +12,7 @@ import { fold } from "../../../core/filter.ts";
 import { knownPicture } from "../../files/shared/knownPicture.ts";
 import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
-import { closest, hasWords, isSameThing, readLines, singular, tidyText } from "./words.ts";
+import { closest, hasWords, isSameThing, mayBe, readLines, singular, tidyText } from "./words.ts";
 
 interface DocumentRequest {
   texto?: string;
@@ -218,10 +218,7 @@ export function knownProduct(
 ): ProdutoJson | undefined {
   if (!seesProducts(context)) return undefined;
   const [byCode] = codigo ? findByCode(context, codigo) : [];
-  // Others number their goods from 1 on as well.
-  const isMeant =
-    byCode && (!nome || byCode.codigoBarra === codigo || closest(nome, [byCode], (one) => one.nome ?? ""));
-  if (isMeant) return byCode;
+  if (byCode && (byCode.codigoBarra === codigo || mayBe(nome, byCode))) return byCode;
   const words = searchedWords(nome);
   const products = context.records(ProdutoSchema);
   const found = new Map(

@@ -114,6 +114,10 @@ export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item
   return most >= 0.35 ? best : undefined;
 }
 
+/** Every program numbers its goods from 1 on: whether what has the code here may be what the other one calls so. */
+export const mayBe = (nome: string | undefined, bearer: { nome?: string }): boolean =>
+  !nome || closest(nome, [bearer], (one) => one.nome ?? "") !== undefined;
+
 /** Cuts a text to a length, between two words. */
 export const cutText = (text: string, most: number): string =>
   text.length > most ? `${text.slice(0, most - 1).replace(/\s+\S*$/, "")}…` : text;
