@@ -2832,6 +2832,29 @@ it("cheques are deposited together, from the till or as they were owed, and one 
   expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 288_20]);
 });
 
+it.each([
+  ["all the cash", 551.3, 551.3],
+  ["a part of the cash", 551.3, 500],
+  ["no cash", 0, 0],
+])(
+  "cheques that were paid in with %s are no new money, and leave in the safe what lies there",
+  async (_, there, cash) => {
+    const bank = makeBank();
+    const till = accountOf(ana).id!;
+    const inTill = balanceOf(ana, till);
+    const safe = ana.records(CaixaSchema).create({ nome: newId(), tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
+    if (there) bank.books(3, there, { account: safe, tipoPagamento: "DINHEIRO" });
+    const debt = owe("rec", "Selaria Buriti", 60_610.4);
+    const payment = { id: newId(), valor: 60_610.4, tipoPagamento: "CHEQUE", situacao: "LANCADO" as const };
+    bookPayment(ana, debt, { ...payment, dataHora: `${ago(2)}T15:00:00Z` });
+    const paid = Math.round((60_610.4 + cash) * 100) / 100;
+    await bank.says([1, paid, "DEPOSITO EM CONTA"]);
+    expect(await launched(bank, paid)).toMatch(/60\.610,40/);
+    expect([await launched(bank, paid, "SIM"), bank.balance()]).toEqual(["done", toCents(paid)]);
+    expect([balanceOf(ana, till), balanceOf(ana, safe)]).toEqual([inTill, toCents(there) - toCents(cash)]);
+  },
+);
+
 it("a loan that is paid off early for less leaves no instalment open, and some goods' instalments stay as they are", async () => {
   const bank = makeBank();
   const owed = async (descricao: string, valor: number) => {

@@ -1,7 +1,7 @@
 /** Cheques: the till takes those of customers, the bank gets several at once, and some come back. The company's own are cleared weeks later. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold, type Query } from "../../../core/filter.ts";
 import { around, balanceOf } from "../shared/balances.ts";
@@ -11,6 +11,7 @@ import { labelOf, listed, paysAll, type Recogniser } from "./asked.ts";
 import { bringHere, mayBeHere, standsFor } from "./booked.ts";
 import { fewestTo } from "../shared/sums.ts";
 import { idOf, openInvoices } from "./invoices.ts";
+import { carryCash, cashBehind, isOfCash } from "./moved.ts";
 import { payWhole } from "./paying.ts";
 import { billsIn, CHEQUE, SENT_BACK } from "./names.ts";
 import { AGAIN_DAYS, NEAR } from "./reach.ts";
@@ -99,6 +100,36 @@ export const ofCheques: Recogniser = (asked) => {
     question: `${asked.money()} são ${own.length > 1 ? "os cheques" : "o cheque"} de ${listed(own.map(({ label }) => label))}.`,
     about: own.map(({ id }) => id),
     agree: () => asked.match({ movimentoCaixaIds: own.flatMap((one) => one.paid()).map(({ id }) => id!) }),
+  };
+};
+
+/** Cheques that were paid in with the cash, or alone, of which the bank only says that it was a deposit. */
+export const ofCashAndCheques: Recogniser = (asked) => {
+  const { context, line, account, paid } = asked;
+  const cheques = isOfCash(line) ? undeposited(context, line, account.tipoMoeda) : [];
+  if (!cheques.length) return undefined;
+  const centsOf = ({ cents }: Cheque) => cents;
+  const lacking = paid - (cashBehind(context, line)?.holds ?? 0);
+  const alone = fewestTo(paid, cheques, centsOf);
+  const all = addCents(cheques.map(centsOf)) < paid ? cheques : [];
+  // Where there is enough cash for the deposit, it was hardly a part of it.
+  const beside = lacking > 0 ? [fewestTo(lacking, cheques, centsOf), all] : [];
+  const own = [alone, ...beside].find((some) => some.length);
+  if (!own) return undefined;
+  const cents = paid - addCents(own.map(centsOf));
+  const inCash = { ...line, valor: fromCents(cents) };
+  const cash = cents ? cashBehind(context, inCash) : undefined;
+  if (cents && (cash?.holds ?? 0) < cents) return undefined;
+  const which = `${own.length > 1 ? "os cheques" : "o cheque"} de ${listed(own.map(({ label }) => label))}`;
+  return {
+    question: cash
+      ? `${asked.money(cents)} em dinheiro parecem vir de "${cash.nome}", e ${asked.money(paid - cents)} são ${which}.`
+      : `${asked.money()} parecem ser ${which}.`,
+    about: own.map(({ id }) => id),
+    agree() {
+      const arrived = [...own.flatMap((one) => one.paid()), ...(cash ? [carryCash(context, inCash, cash)] : [])];
+      asked.match({ movimentoCaixaIds: arrived.map(({ id }) => id!) });
+    },
   };
 };
 

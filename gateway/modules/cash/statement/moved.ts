@@ -33,7 +33,7 @@ const otherAccounts = (context: Context, { id: own, tipoMoeda }: CaixaJson, tipo
     .filter((one) => one.id !== own && !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda));
 
 /** Whether the line tells of cash that was paid in at the bank, or fetched there. */
-const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
+export const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
   (valor > 0 ? /\b(de?p\b|deposito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
 
 /** Shops carry their cash to the bank once a week or more often. */
@@ -58,7 +58,7 @@ function cashUnderway(context: Context, line: ExtratoLancamentoJson): readonly M
  * The safe from which cash was paid in, or for which it was fetched; without one, the tills: shops carry theirs to the bank and back, and rarely
  * say so here.
  */
-function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
+export function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
   const tills = cashAccounts(context);
   const places = otherAccounts(context, accountOf(context, caixaId), "TIPO_CAIXA_DINHEIRO")
     .map(({ id = "", nome }) => {
@@ -128,19 +128,27 @@ export const cashOfDrawer: Recogniser = (asked) => {
   };
 };
 
+type CashPlace = NonNullable<ReturnType<typeof cashBehind>>;
+
+/** Carries the line's cash between its account and that place; answers the movement here. */
+export function carryCash(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  { id, isTill }: CashPlace,
+): MovimentoCaixaJson {
+  const place = isTill ? transferPlace(context, -Math.abs(toCents(line.valor))) : { turnoId: "" };
+  return moveFor(context, line, id, { tipoPagamento: "DINHEIRO", ...place }).here;
+}
+
 /** Cash that was carried to the bank or fetched there, of which nobody has said anything. */
 export const cashOfSafe: Recogniser = (asked) => {
-  const { context, line, isIncome, paid } = asked;
+  const { context, line, isIncome } = asked;
   const cash = isOfCash(line) ? cashBehind(context, line) : undefined;
   return (
     cash && {
       question: `${asked.money()} ${isIncome ? "em dinheiro parecem vir de" : "sacados parecem ir para"} "${cash.nome}".`,
       about: [cash.id],
-      agree() {
-        const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
-        const { here } = moveFor(context, line, cash.id, { tipoPagamento: "DINHEIRO", ...place });
-        asked.match({ movimentoCaixaId: here.id });
-      },
+      agree: () => asked.match({ movimentoCaixaId: carryCash(context, line, cash).id }),
     }
   );
 };

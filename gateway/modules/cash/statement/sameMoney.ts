@@ -15,7 +15,7 @@ import {
   typedAlready,
   waitingForLine,
 } from "./booked.ts";
-import { ofCheques, ofOwnCheques } from "./cheques.ts";
+import { ofCashAndCheques, ofCheques, ofOwnCheques } from "./cheques.ts";
 import { ofBoletos, ofBroughtDebts, ofFinanced, ofGateways, ofPix } from "./collected.ts";
 import { inOtherCurrency } from "./currencies.ts";
 import { ofCustomers, ofNamedCards } from "./customers.ts";
@@ -85,6 +85,7 @@ const always: Weighed = [
 ];
 
 const incoming: Weighed = [
+  [-4, ofCashAndCheques],
   [0, ofCustomers],
   [0, ofAgreement],
   [1, priceOfReturned],
