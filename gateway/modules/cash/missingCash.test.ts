@@ -137,6 +137,32 @@ it("none of the change that one till gives another, whoever of the two types it 
   expect(outside.toSorted((one, other) => one - other)).toEqual([-30, -5, 30]);
 });
 
+it.each(["before the count", "after it", "once it was accepted"])(
+  "no customer's cheque that a supplier has got, if his bill is entered as paid %s",
+  async (when) => {
+    const shop = makeShop(`passed${when.length}`);
+    const { ana } = shop.people;
+    const pass = () => {
+      const bill = { key: "1", descricao: "Madeira", valor: 731, vencimento: startOf(dayOf(new Date())) };
+      const [title] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [bill]);
+      bookPayment(ana, title!.id!, { id: newId(), valor: 731, tipoPagamento: "CHEQUE", situacao: "LANCADO" });
+    };
+    shop.sell("lia", 731, "CHEQUE");
+    shop.sell("lia", 50);
+    if (when === "before the count") pass();
+    const closing = await shop.count("lia", 50);
+    if (when === "after it") pass();
+    await shop.accept(closing, "stays", { lancaFalta: true });
+    if (when === "once it was accepted") pass();
+    const corrected = ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO" } });
+    expect([corrected, shop.inSales("CHEQUE"), shop.inSales()]).toEqual([0, 0, 50]);
+    // One that was counted days ago lies elsewhere: the next count lacks nothing.
+    pass();
+    shop.sell("lia", 20);
+    expect((await shop.count("lia", 70)).diferenca).toBe(0);
+  },
+);
+
 it("the loss of a cashier who gets as much new change the next day", async () => {
   const shop = makeShop("newchange");
   shop.sell("lia", 249);

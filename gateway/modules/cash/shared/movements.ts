@@ -37,11 +37,13 @@ import {
   isUncounted,
   moveToCount,
   neverThere,
+  passesCheque,
   placeIn,
   seenAsCorrected,
   seenBefore,
   seenUnfinished,
   settle,
+  turnWithCheque,
   type Seen,
 } from "./seen.ts";
 import { lines, linesOf, movementsOfLine, reopenLines } from "./statementLines.ts";
@@ -179,6 +181,7 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   // The closing names other cash as well, so there has to be one.
   if (isForeign(account.tipoMoeda) && source === "PEDIDO" && tipoPagamento === "DINHEIRO") joinTurn(context);
   if (!isOfTill) return nowhere;
+  if (passesCheque(posting)) return inTurn(turnWithCheque(context, -amount));
   if (createdAt && dayOf(createdAt) !== today()) return isOfDrawer ? placeThen(context, amount, createdAt) : nowhere;
   const again = isOfDrawer ? placeOfUndone(context, posting) : undefined;
   if (again) return again;

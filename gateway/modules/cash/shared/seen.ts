@@ -4,7 +4,7 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isInMoney, isLeftToBank } from "../../../../src/modules/cash/shared/counting.ts";
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -98,11 +98,17 @@ export function seenAsCorrected(context: Context, posting: Posting): Seen | unde
   return undefined;
 }
 
+/** Whether somebody gets a customer's cheque out of the till. */
+export const passesCheque = ({ amount, source, tipoPagamento }: Posting): boolean =>
+  amount < 0 && tipoPagamento === "CHEQUE" && (source === "TITULO" || source === "MANUAL");
+
 /**
  * What a count has found, as far as it tells something about cash. Most people count the drawer alone: Pix, cards and slips that are missing as
  * well explain no missing cash, and Pix that nobody has counted is not what the drawer had been opened with.
  */
-function aboutCash(closing: FechamentoCaixaJson, { amount, source }: Posting): Difference {
+function aboutCash(closing: FechamentoCaixaJson, posting: Posting): Difference {
+  const { amount, source } = posting;
+  if (passesCheque(posting)) return new Map([...openDifference(closing)].filter(([kind]) => kind === "CHEQUE"));
   const uncounted = source === "ABERTURA" && closing.apuracoes?.find(isLeftToBank)?.modalidade;
   return new Map(
     [...openDifference(closing)].filter(
@@ -111,7 +117,7 @@ function aboutCash(closing: FechamentoCaixaJson, { amount, source }: Posting): D
   );
 }
 
-/** The count that a payment in cash explains best, if it does. */
+/** The count that a payment in cash, or with a customer's cheque, explains best, if it does. */
 function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): FechamentoCaixaJson | undefined {
   const paid = [paidOf(posting)];
   const fits = counts.map((closing) => {
@@ -124,14 +130,27 @@ function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): F
     .toSorted((one, other) => other.better - one.better)[0]?.closing;
 }
 
-/** Cash of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */
+/** The open turn in which a customer's cheque of this amount was taken, that is passed on now. Others were counted before, and lie elsewhere. */
+export function turnWithCheque(context: Context, amount: Cents): string {
+  const match = { tipoPagamento: "CHEQUE", valor: fromCents(amount), source: ["PEDIDO", "TITULO"] };
+  const taken = context
+    .records(MovimentoCaixaSchema)
+    .list({ match, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 })
+    .find((one) => !one.reversedById && !one.reversesId && stillOpen(context, one.turnoId));
+  return stillOpen(context, taken?.turnoId)?.id ?? "";
+}
+
+/** Cash or a cheque of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */
 export function seenBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
   const { account, amount, createdAt } = posting;
   const place = accountOf(context, account);
-  if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
+  const isCheque = passesCheque(posting);
+  if (place.nome !== SALES_ACCOUNT || !(isCheque || isCash(posting, place))) return undefined;
   const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
   const open = turns(context).list({ match: { aberto: true } });
-  if (!isLate && (amount > 0 || open.some((turn) => cashIn(context, turn) >= -amount))) return undefined;
+  const isThere = () =>
+    isCheque ? turnWithCheque(context, -amount) : open.some((turn) => cashIn(context, turn) >= -amount);
+  if (!isLate && (amount > 0 || isThere())) return undefined;
   // Of a day with several shifts it may have been any.
   const counts = isLate ? [] : firstCounts(context);
   return thatLacked([...firstCounts(context, isLate ? createdAt : counts[0]?.dataHoraFinal), ...counts], posting);

@@ -766,9 +766,11 @@ export function raisePayable(
   });
 }
 
-/** Bills paid by Pix or card don't belong to a till turn, since there is nothing to count. */
-const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) =>
-  tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
+/** Bills paid by Pix or card don't belong to a till turn, since there is nothing to count. A customer's cheque may be passed on from there. */
+function turnOf({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson, account?: CaixaJson) {
+  const isCounted = tipoPagamento === "DINHEIRO" || (tipoPagamento === "CHEQUE" && account?.nome === SALES_ACCOUNT);
+  return tipo === "pag" && !isCounted ? "" : undefined;
+}
 
 /**
  * What customers pay to somebody who only receives payments counts in his turn, whatever day and account he names: cash that he
@@ -893,7 +895,7 @@ function moveMoney(
     key: payment.id!,
     competence: payment.dataHora,
     createdAt: payment.dataHora,
-    turnoId: turnOf(title, payment) ?? tillTurn(context, title, payment, account),
+    turnoId: turnOf(title, payment, account) ?? tillTurn(context, title, payment, account),
     descricao:
       `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(
         0,
@@ -945,7 +947,7 @@ export function cancelPayment(
     const then = never ? payment.dataHora : on;
     const counter = payment.movimentoCaixaId
       ? reverseMovement(context, payment.movimentoCaixaId, motivo, {
-          turnoId: turnOf(title, payment),
+          turnoId: turnOf(title, payment, findAccount(context, payment.caixaId)),
           ...(then && { competence: then, createdAt: then }),
         })
       : undefined;
