@@ -261,3 +261,15 @@ it("names no dollars for a sale on credit, whose debt is in reais", async () => 
   expect(pedido).toMatchObject({ situacao: "FECHADO", pagamentos: [{ valorPago: 54.9 }] });
   expect(pedido.pagamentos![0]!.moedaTipoRecebimento ?? "").toBe("");
 });
+
+it("knows a bill in dollars by what the bank has taken for it, though nobody has typed a rate for months", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(startOf(addDays(today(), 90))) });
+  const bank = testBank(shop, ana);
+  const vendor = ana.records(PersonSchema).create({ name: "Agrochem Inc" });
+  await owe({ tipo: "pag", valor: 300, pessoaId: vendor.id, pessoaNome: vendor.name });
+  await bank.says([0, -2100, "CAMBIO PRONTO AGROCHEM INC"]);
+  const line = (await bank.lines("PENDENTE")).find(({ valor }) => valor === -2100);
+  const asked = await bank.launches(line!.id);
+  vi.useRealTimers();
+  expect(asked).toMatch(/300,00 em aberto.* pagam tudo, à cotação de 7,0000\./);
+});

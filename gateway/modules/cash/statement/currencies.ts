@@ -1,6 +1,9 @@
 /** Debts in another currency than that of the line's account: the bank has exchanged the money at its own rate. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { formataDinheiro, formataNumero } from "../../../../src/core/format/numbers.ts";
-import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
+import { dayOfRate, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { percentOf } from "../../../../src/core/money/money.ts";
 import { newId } from "../../../core/records.ts";
 import { bookPayment, canBePaid, ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
@@ -10,12 +13,16 @@ import type { Recogniser } from "./asked.ts";
 import { ofSender } from "./people.ts";
 import { AGAIN_DAYS } from "./reach.ts";
 
-/** So much more or less, in percent, is the bank's rate and no other debt. */
+/** So much more or less, in percent, is the bank's rate and no other debt. An old rate of the company's own says less. */
 const MOST_APART = 8;
+const MOST_APART_OLD = 30;
+const OLD_DAYS = 7;
 
 export const inOtherCurrency: Recogniser = (asked) => {
   const { context, line, account, isIncome, paid } = asked;
   if (isForeign(account.tipoMoeda)) return undefined;
+  const rates = context.records(ConfigSchema).find(context.orgId)?.geral?.cotacoes;
+  const isOld = ({ tipoMoeda }: ContasJson) => dayOfRate(rates, tipoMoeda) < addDays(paidOn(line), -OLD_DAYS);
   const open = titles(context)
     .list({
       match: { tipo: isIncome ? "rec" : "pag", situacao: "PENDENTE" },
@@ -26,7 +33,9 @@ export const inOtherCurrency: Recogniser = (asked) => {
       ],
     })
     .filter((one) => !one.faturaId && !isSameCurrency(one.tipoMoeda, account.tipoMoeda) && canBePaid(one))
-    .filter((one) => Math.abs(paid - toPay(one, paidOn(line))) <= percentOf(paid, MOST_APART));
+    .filter(
+      (one) => Math.abs(paid - toPay(one, paidOn(line))) <= percentOf(paid, isOld(one) ? MOST_APART_OLD : MOST_APART),
+    );
   return ofSender(context, asked.told, open, ({ pessoaNome }) => pessoaNome).map((title) => {
     const { id = "", numero, descricao, pessoaNome, tipoMoeda, cotacaoMoeda = 0 } = title;
     const owed = toPay(title, paidOn(line)) / cotacaoMoeda;
