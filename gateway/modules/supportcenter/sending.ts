@@ -8,6 +8,7 @@ import type {
   SendCaseMessageRequestJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import { VisitorMergeAuditSchema } from "#schema/supportcenter/visitor/merge_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.ts";
@@ -88,6 +89,21 @@ export function addressesOf(
   return [...new Set([...seen, typed].filter(Boolean).map(addressKey))];
 }
 
+/** Tells a contact's own addresses from those of others who were merged with him: anybody can give a customer's name. */
+function ownAddresses(context: Context, id: string): (way: Pick<Way, "channel" | "recipient">) => boolean {
+  const own = visitorsOf(context).find(id);
+  const others = visitorsOf(context).list({ match: { mergedIntoId: id } });
+  const audits = context.records(VisitorMergeAuditSchema);
+  const merge = others.length
+    ? audits.first({ match: { targetVisitorId: id }, orderBy: [{ fieldName: "createdAt" }] })
+    : undefined;
+  return ({ channel, recipient = "" }) => {
+    const has = (visitor: VisitorJson | undefined) =>
+      Boolean(visitor) && addressesOf(context, visitor!, channel!).includes(recipient);
+    return channel !== "CHANNEL_WEB" && has(own) && (has(merge?.targetBefore) || !others.some(has));
+  };
+}
+
 /** How a contact can be reached. On a site his id is the address, and only if he has written there. */
 function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels: SupportChannelJson[]): Way[] {
   const visitor = visitorsOf(context).find(visitorId);
@@ -160,12 +176,9 @@ function waysOf(context: Context, item: CaseJson): Way[] {
     found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
   // Who has left the page may never read an answer there: it goes to the address that he has given.
   const isGone = last?.channel === "CHANNEL_WEB" && !isOnPage(context, last, writer);
-  // Not to one of somebody with whom he was merged: anybody can give a customer's name.
-  const own = isGone ? visitorsOf(context).find(last.channelMetadata?.[VISITOR] || writer) : undefined;
-  const isOwn = ({ channel, recipient, visitorId }: Way) =>
-    visitorId === writer && channel !== "CHANNEL_WEB" && addressesOf(context, own!, channel!).includes(recipient!);
+  const isOwn = isGone ? ownAddresses(context, last.channelMetadata?.[VISITOR] || writer) : () => false;
   const place = (way: Way) => {
-    if (own && !way.sentMessageLocked && isOwn(way)) return 0;
+    if (way.visitorId === writer && !way.sentMessageLocked && isOwn(way)) return 0;
     if (last && isOn(way, last, writer)) return isGone ? 1 : 0;
     if (way.channelId === item.channelId) return 1;
     if (way.sentMessageLocked) return 4;

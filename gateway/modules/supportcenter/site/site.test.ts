@@ -121,15 +121,30 @@ it("answers by mail whoever has left the site, and there whoever is still on it"
   expect(await answer()).toMatchObject({ channelId: "web" });
   here.mockRestore();
   expect(await answer()).toMatchObject({ channelId: "mail", channelMetadata: { address: "rita@x.example" } });
-  // Somebody who has given her name, and was merged with her, gets none of her answers.
-  const other = await visit();
-  await site("identify", { secret: other, name: "Rita", email: "outra@x.example" });
-  const { visitor } = await site<TrackVisitorResponseJson>("track", { secret: other, url: "https://loja.example/" });
-  const targetId = visitor!.id;
-  await companies.call(camila, "POST", "/supportcenter/visitor-merges", { targetId, sourceId: item.visitorId });
-  await site("send", { secret, content: "E quanto custa?" });
-  expect((await answer()).channelMetadata?.address).not.toBe("outra@x.example");
 });
+
+it.each(["target", "source"])(
+  "mails a customer's answers to nobody who has given her name, and was merged with her as %s",
+  async (as) => {
+    const secrets = [await visit(), await visit()];
+    const [own, other] = secrets as [string, string];
+    await site("identify", { secret: own, name: "Rita" });
+    await site("identify", { secret: other, name: "Rita", email: `${as}@x.example` });
+    for (const secret of secrets) await site("send", { secret, content: "Saiu o exame?" });
+    const idOf = async (secret: string) =>
+      (await site<TrackVisitorResponseJson>("track", { secret, url: "https://loja.example/" })).visitor!.id!;
+    const [ownId, otherId] = [await idOf(own), await idOf(other)];
+    const [targetId, sourceId] = as === "target" ? [otherId, ownId] : [ownId, otherId];
+    await companies.call(camila, "POST", "/supportcenter/visitor-merges", { targetId, sourceId });
+    await site("send", { secret: own, content: "E agora?" });
+    const cases = (await post<ListCaseResponseJson>(camila, "list", {})).caseList!;
+    const { id } = cases.find(({ lastMessagePreview }) => lastMessagePreview?.includes("E agora"))!;
+    const { interaction } = await post<{ interaction: CaseInteractionJson }>(camila, `${id}/messages`, {
+      content: "Sim",
+    });
+    expect(interaction.channel).toBe("CHANNEL_WEB");
+  },
+);
 
 it("drops what blocked visitors write, without telling them", async () => {
   const secret = await visit();
