@@ -130,6 +130,34 @@ it("asks once whether the same sum of each day was for the same bill of each day
   }
 });
 
+it("last week's cash for a helper has paid last week, and not the week that is paid now", async () => {
+  const shop = makeShop("laundry");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const pessoaId = ana.records(PersonSchema).create({ name: "Neide Alves", tags: [{ value: "employee" }] }).id!;
+  const start = Date.now();
+  const weeks = [0, 7].map((day) => new Date(start + day * 86_400_000).toISOString());
+  const wages = makeTitles(
+    ana,
+    { tipo: "pag", origem: "TITULO", origemId: "weeks" },
+    weeks.map((vencimento, place) => ({
+      ...{ key: `${place}`, descricao: "Semana", pessoaId, pessoaNome: "Neide Alves", valor: 350, vencimento },
+    })),
+  );
+  const pay = (id?: string) =>
+    outcome(call(ana, "POST", "/contas/add-pagamento", { id, pagamento: { formaPagamentoId, valor: 350 } }));
+  const taken = { caixa: shop.safe, valor: 350, operacao: "d", tipoPagamento: "DINHEIRO", descricao: "Neide" };
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  try {
+    await call(ana, "POST", "/movimento-caixa", { movimentoCaixa: taken });
+    vi.setSystemTime(start + 7 * 86_400_000);
+    expect(await pay(wages[0]!.id)).toMatch(/350,00 saíram da conta Cofre/);
+    expect(await pay(wages[1]!.id)).toBe("done");
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it("misses nothing in the drawer after change came back, or a payment with last month's cash was a mistake", async () => {
   const shop = makeShop("ice");
   const { ana } = shop.people;

@@ -6,6 +6,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
+import { daysBetween } from "../../../../src/core/money/dueDates.ts";
 import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -190,6 +191,19 @@ function withoutHabits(context: Context, title: ContasJson, taken: MovimentoCaix
   return taken.filter((movement) => isFor(movement, title) || !habits.has(kindOf(movement)));
 }
 
+/** What wasn't for another of his open bills of just as much, which was due nearer to that day: a helper gets the same each week. */
+function withoutOthers(context: Context, title: ContasJson, taken: MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  const { id, tipo, pessoaId, valor, vencimento } = title;
+  if (!taken.length || !pessoaId) return taken;
+  const others = titles(context)
+    .list({ match: { tipo, pessoaId, valor, situacao: "PENDENTE" } })
+    .filter((one) => one.id !== id);
+  return taken.filter((movement) => {
+    const daysFrom = (due = "") => Math.abs(daysBetween(dayOf(movement.createdAt!), dayOf(due)));
+    return !others.some((one) => daysFrom(one.vencimento) < daysFrom(vencimento));
+  });
+}
+
 /**
  * The last withdrawal of this amount; rather one of which nobody has said what it was. Of a larger one, change may have come back: the
  * bill is most of it then, or one of several for goods of the same day.
@@ -204,7 +218,7 @@ function withdrawalFor(
   const cents = paidBy(title, payment);
   const isUnnamed = isUnnamedIn(context);
   const taken = withoutHabits(context, title, withdrawalsFor(context, title, cents, gone));
-  const equal = taken.filter(isJust(cents));
+  const equal = withoutOthers(context, title, taken.filter(isJust(cents)));
   // A cashier has given back what a colleague had spent, and the office sends him as much the same evening; a carrier was paid on arrival, and his
   // bill comes a week later. A cleaner gets as much each time.
   if (!isCash(context, payment)) {
