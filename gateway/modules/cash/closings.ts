@@ -14,7 +14,7 @@ import { closings } from "./shared/drawer.ts";
 import { postMovement } from "./shared/movements.ts";
 import { currentTurn, drawerOf, drawerOfTurn, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { forgetDifference, tellDifference, tellPaidByOthers } from "./differences.ts";
-import { findCountedBefore, findLeft, findStayed, gatherCash, setApart, takeHanded } from "./stayedCash.ts";
+import { findCountedBefore, findLeft, findStayed, gatherCash, lendTaken, setApart, takeHanded } from "./stayedCash.ts";
 
 /** A turn that was not closed by its operator; only users who may accept closings can count it. */
 function leftTurn(context: Context, id: string): TurnoCaixaJson {
@@ -35,6 +35,7 @@ export function closeTurn(
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
     const left = findLeft(context, turn, counted);
     const used = gatherCash(context, turn, left ? fromCents(left) : deAntes, counted);
+    const giveBack = lendTaken(context, turn, counted);
     findStayed(context, turn, counted);
     takeHanded(context, turn, counted);
     // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
@@ -60,6 +61,7 @@ export function closeTurn(
     };
     const stored = closings(context).create(compare(context, closing, counted));
     setApart(context, drawerOf(turn), stored.id!);
+    giveBack?.();
     findCountedBefore(context, stored);
     tellDifference(context, stored);
     tellPaidByOthers(context, stored);

@@ -109,6 +109,33 @@ it.each([
   },
 );
 
+it.each([
+  ["waits", "counted with his", 250],
+  ["accepted", "counted with his", 250],
+  ["waits", "as his change", 250],
+  ["waits", "as his change", 150],
+])(
+  "none if a rejected closing is counted again, and a colleague has a part of it: %s, %s, %d",
+  async (when, how, again) => {
+    const isChange = how === "as his change";
+    vi.useFakeTimers({ now: Date.now() - 10 * 3_600_000, toFake: ["Date"] });
+    const shop = makeShop(`again${when}${isChange}${again}`, true);
+    await shop.open("lia", 100);
+    if (!isChange) await shop.open("rui", 100);
+    vi.useRealTimers();
+    shop.sell("lia", 150);
+    const rejected = await shop.count("lia", 250);
+    if (isChange) await shop.open("rui", 100);
+    shop.sell("rui", 300);
+    const his = await shop.count("rui", isChange ? 400 : 650);
+    if (when === "accepted") await shop.accept(his, "safe");
+    await shop.reject(rejected);
+    await shop.accept(await shop.count("lia", again), "safe");
+    if (when === "waits") await shop.accept(his, "safe");
+    expect([shop.found(), shop.inSales(), shop.inSafe()]).toEqual([0, 0, isChange ? 550 : 650]);
+  },
+);
+
 it("none of the change that one till gives another, whoever of the two types it first", async () => {
   vi.useFakeTimers({ now: Date.now() - 10 * 3_600_000, toFake: ["Date"] });
   const shop = makeShop("change", true);

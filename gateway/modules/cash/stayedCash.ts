@@ -285,6 +285,42 @@ function findHanded(
   return addCents(parts);
 }
 
+/**
+ * Whoever counts again after a rejection may type all that she had counted, though colleagues have taken a part of it since, as change or to count it
+ * with theirs. It is lent to her turn for the count; answers how they get it back, once that is stored.
+ */
+export function lendTaken(
+  context: Context,
+  turn: TurnoCaixaJson,
+  counted: FechamentoCaixaRapidoRequestJson,
+): (() => void) | undefined {
+  const gaveta = drawerOf(turn);
+  const rejected = closings(context).first({
+    match: { turnoId: turnIds(turn), situacao: "REJEITADO" },
+    orderBy: [{ fieldName: "numero", direction: "DESC" }],
+  });
+  if (!rejected) return undefined;
+  const taken = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { gaveta, turnoId: "", source: "ABERTURA", tipoPagamento: "DINHEIRO" },
+      conditions: bounded("createdAt", ["GTE", rejected.dataHoraFinal!]),
+    })
+    .flatMap(({ valor, sourceId = "" }) => {
+      const his = toCents(valor) < 0 ? turns(context).find(sourceId) : undefined;
+      return his && drawerOf(his) !== gaveta ? { his, part: -toCents(valor) } : [];
+    });
+  const all = addCents(taken.map(({ part }) => part));
+  if (all < LEAST_CHANGE || broughtTo(context, turn, counted).every((more) => Math.abs(more - all) > MISCOUNTED))
+    return undefined;
+  const about = { sourceId: turn.id!, descricao: "Dinheiro que um colega já levou, contado de novo" };
+  for (const { his, part } of taken)
+    carry(context, part, { gaveta: drawerOf(his), turnoId: "" }, { gaveta, turnoId: turn.id! }, about);
+  return () => {
+    for (const { his, part } of taken) takeFrom(context, his, gaveta, part, { counted: part });
+  };
+}
+
 /** Cash that colleagues have handed over is no surplus of a count that finds it. */
 export function takeHanded(context: Context, turn: TurnoCaixaJson, counted: FechamentoCaixaRapidoRequestJson): boolean {
   const [gaveta, handed] = [drawerOf(turn), findHanded(context, turn, counted)];
