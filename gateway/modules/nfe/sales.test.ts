@@ -155,6 +155,8 @@ it("who gives up what he has not fetched yet of goods billed ahead brings none b
   const deliver = async (quantidade: number) => {
     const goods = { produtoId, quantidade, valorUnitario: 10, cfop: "5117" };
     const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa: bill.pessoa, produtos: [goods] } });
+    const { chave } = ana.records(NfeSchema).get(bill.id!);
+    await ask("POST", "/nfe/referencias", { nfeId: nfe.id, referencia: { chave } });
     await ask("POST", `/nfe/${nfe.id}/emitir`);
     return stockOf(produtoId);
   };
@@ -167,6 +169,8 @@ it("who gives up what he has not fetched yet of goods billed ahead brings none b
   };
   // Ten of thirty are delivered, fifteen given up, three more delivered; of the last five, three come from the customer.
   expect([await deliver(10), await giveBack(15), await deliver(3), await giveBack(5)]).toEqual([20, 20, 17, 20]);
+  // Who loads the lorry has lost count.
+  expect(await outcome(deliver(1))).toContain("faltam entregar 0 desta venda, e a remessa leva 1");
 });
 
 it("goods leave stock once, and have one note, where somebody types it beside the sale or before it", async () => {

@@ -18,6 +18,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { soldWithoutNote, wasWithCustomer } from "./consignedSales.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { returnedOf } from "../../stock/shared/whereabouts.ts";
 import { hasSales, ordersOf } from "./noteSales.ts";
 import { leftToOwner } from "./returns.ts";
@@ -107,6 +108,26 @@ export function awaitingDelivery(context: Context, order: PedidoJson, line: Pedi
   const sold = produtos.filter(isSame).map(({ id = "", quantidade }) => Number(quantidade) - returned(id));
   const left = [...sold, ...delivered.map((item) => -stockQuantity(item))].reduce((all, one) => all + one, 0);
   return Math.max(0, round(left, 6));
+}
+
+/** Why goods that were billed ahead cannot leave: their customer would get more than the sale still owes him. */
+export function deliveryFaults(context: Context, { tipo, referencias = [], produtos = [] }: NfeJson): string[] {
+  const going = produtos.filter((item) => isBilledBefore({ produtos: [item] }));
+  const chave = referencias.flatMap((one) => one.chave || []);
+  if (tipo !== "nfe" || !going.length || !chave.length) return [];
+  const bills = context.records(NfeSchema).list({ match: { tipo, situacao: "AUTORIZADA", chave } });
+  const [sale, ...others] = bills.flatMap(ordersOf).flatMap((id) => orders(context).find(id) ?? []);
+  // Deliveries name no sale: those of several that are billed together belong to none of them alone.
+  if (!sale || others.length) return [];
+  return [...Map.groupBy(going, productIdOf)].flatMap(([productId, items]) => {
+    const line = sale.produtos?.find((one) => productIdOf(one) === productId);
+    const left = line ? awaitingDelivery(context, sale, line) : Infinity;
+    const quantity = items.reduce((all, item) => round(all + stockQuantity(item), 6), 0);
+    const name = items[0]!.produtoNome || items[0]!.produtoNomeNfe;
+    return quantity > left
+      ? `${name}: faltam entregar ${quantityText(left)} desta venda, e a remessa leva ${quantityText(quantity)}.`
+      : [];
+  });
 }
 
 /** The CFOP of a sale that bills what had left on consignment before. */

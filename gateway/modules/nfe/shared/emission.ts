@@ -39,6 +39,7 @@ import { noteElement } from "../document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { corrected } from "../items.ts";
 import { publicPath } from "../links.ts";
+import { deliveryFaults } from "./consigned.ts";
 import { leftOutFaults } from "./leftOut.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, settingsOf } from "./notes.ts";
@@ -192,6 +193,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
       faults: [
         ...cancelledSales(context, note),
         ...bearingFaults(context, note),
+        ...deliveryFaults(context, note),
         ...leftOutFaults(context, note),
         ...faultsOf(note, issuer, Boolean(signer)),
         ...returnFaults(context, note),
