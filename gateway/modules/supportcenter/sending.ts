@@ -34,7 +34,7 @@ import { demandUnblocked, kindOf, ownerOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
 import { visits } from "./presence.ts";
-import { ADDRESS, contactOf, ON_ALL_PAGES, VISITOR } from "./shared/customerView.ts";
+import { ADDRESS, ASKED_ON_SITE, contactOf, ON_ALL_PAGES, VISITOR } from "./shared/customerView.ts";
 import { checkTemplate, isOfficial } from "./templates.ts";
 
 /** Whether free text is allowed: Meta accepts it for 24 hours after the customer's last message. */
@@ -228,8 +228,15 @@ function receiverOn(
   item: CaseJson,
   { channel, channelId, recipient = "", visitorId }: Way,
 ): Record<string, string> {
-  if (channel !== "CHANNEL_WEB") return { [VISITOR]: ownerOf(context, channel!, recipient) || visitorId };
   const last = lastWordIn(context, item);
+  if (channel !== "CHANNEL_WEB") {
+    const asker = last?.channel === "CHANNEL_WEB" && last.channelId ? last.channelMetadata?.[VISITOR] : "";
+    const isOwn = asker && ownAddresses(context, asker)({ channel, recipient });
+    return {
+      [VISITOR]: ownerOf(context, channel!, recipient) || visitorId,
+      ...(isOwn && { [ASKED_ON_SITE]: asker }),
+    };
+  }
   const writer = last && contactOf(context, last) === visitorId ? last.channelMetadata?.[VISITOR] : "";
   const isAnswer = last?.channel === "CHANNEL_WEB" && Boolean(writer);
   const isJoined = channelId && !isAnswer && visitorsOf(context).exists({ match: { mergedIntoId: visitorId } });

@@ -22,6 +22,8 @@ export const VISITOR = "visitor_id";
 export const ADDRESS = "address";
 /** Metadata key of what the company writes of its own accord on the site: the contact reads it on each of his pages, also if he was merged. */
 export const ON_ALL_PAGES = "all_pages";
+/** Metadata key of an answer that has gone to the address of somebody who had left the site: the contact as whom he had asked there. */
+export const ASKED_ON_SITE = "asked_on_site";
 
 const matchOf = (customer: Customer): CaseJson => {
   const [[name, id]] = Object.entries(customer) as [string, string][];

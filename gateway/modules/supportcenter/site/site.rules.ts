@@ -32,7 +32,14 @@ import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
 import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
 import { putInto } from "../inbound.ts";
-import { contactOf, customerMessage, isForCustomer, ON_ALL_PAGES, VISITOR } from "../shared/customerView.ts";
+import {
+  ASKED_ON_SITE,
+  contactOf,
+  customerMessage,
+  isForCustomer,
+  ON_ALL_PAGES,
+  VISITOR,
+} from "../shared/customerView.ts";
 import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
 import { makeVisitorSecret, ownerOfSecret, visitorBySecret } from "../visitorSecrets.ts";
 import { countUploads } from "./uploads.ts";
@@ -203,6 +210,12 @@ function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJ
   };
 }
 
+/** He looks for the answer where he has asked, and reads only that it has gone to his address: anybody can give one. */
+const sentAway = ({ id, caseId, isBot, authorName, createdAt }: CaseInteractionJson): SiteChatMessageJson => ({
+  ...{ id, caseId, isBot, authorName, createdAt, own: false, files: [] },
+  content: "Respondemos no contato que você informou.",
+});
+
 /** The visitor's conversations on this site, the newest first. */
 const casesOn = (context: Context, visitor: VisitorJson): CaseJson[] =>
   conversationsOf(context, { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB" }, 5);
@@ -227,6 +240,7 @@ rule(method.read, ({ seen, ...request }, outer) => {
   const cases = casesOn(context, visitor);
   const open = cases.find(isOpen);
   const messages: CaseInteractionJson[] = [];
+  const away: SiteChatMessageJson[] = [];
   for (const { id: caseId } of cases) {
     for (const message of messagesOf(context).iterate({
       match: { caseId },
@@ -234,6 +248,7 @@ rule(method.read, ({ seen, ...request }, outer) => {
     })) {
       if (messages.length >= MOST_SHOWN) break;
       if (isShown(context, { visitor, writerId }, message)) messages.push(message);
+      else if (writerId && message.channelMetadata?.[ASKED_ON_SITE] === writerId) away.push(sentAway(message));
     }
   }
   if (seen) {
@@ -248,7 +263,9 @@ rule(method.read, ({ seen, ...request }, outer) => {
       });
   }
   return {
-    messages: messages.sort((a, b) => a.id!.localeCompare(b.id!)).map((message) => shown(context, message)),
+    messages: [...messages.map((message) => shown(context, message)), ...away].sort((a, b) =>
+      a.id!.localeCompare(b.id!),
+    ),
     caseId: open?.id,
     operatorName: open?.operatorName,
     mayCall: Boolean(widget.allowVideoCalls && open?.operatorId),

@@ -121,6 +121,9 @@ it("answers by mail whoever has left the site, and there whoever is still on it"
   expect(await answer()).toMatchObject({ channelId: "web" });
   here.mockRestore();
   expect(await answer()).toMatchObject({ channelId: "mail", channelMetadata: { address: "rita@x.example" } });
+  // Back on the site she hears where it is.
+  const read = (await seen(secret)).messages!.map(({ content }) => content);
+  expect(read).toEqual(["Fazem bolo para sábado?", "Fazemos", "Respondemos no contato que você informou."]);
 });
 
 it.each(["target", "source"])(
