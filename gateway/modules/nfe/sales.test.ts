@@ -170,7 +170,44 @@ it("who gives up what he has not fetched yet of goods billed ahead brings none b
   // Ten of thirty are delivered, fifteen given up, three more delivered; of the last five, three come from the customer.
   expect([await deliver(10), await giveBack(15), await deliver(3), await giveBack(5)]).toEqual([20, 20, 17, 20]);
   // Who loads the lorry has lost count.
-  expect(await outcome(deliver(1))).toContain("faltam entregar 0 desta venda, e a remessa leva 1");
+  expect(await outcome(deliver(1))).toContain("faltam entregar 0 a este cliente, e a remessa leva 1");
+});
+
+it("goods billed ahead leave again after nobody took them in, and with one load for several sales", async () => {
+  settings({});
+  const produtoId = product(10);
+  moveStock(ana, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 40 }]);
+  const billAhead = async () => {
+    const sold = await sale([{ produtoId, quantidade: 10 }]);
+    await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+    const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [sold.id], tipo: "nfe", apenasGerar: true });
+    const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`);
+    const [item] = nfe.produtos!;
+    await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: nfe.id, id: item!.id, produto: { ...item, cfop: "5922" } });
+    await ask("POST", `/nfe/${nfe.id}/emitir`);
+    return ana.records(NfeSchema).get(nfe.id!);
+  };
+  const load = async (quantidade: number, ...bills: NfeJson[]) => {
+    const goods = { produtoId, quantidade, valorUnitario: 10, cfop: "5117" };
+    const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+      nfe: { pessoa: bills[0]!.pessoa, produtos: [goods] },
+    });
+    for (const { chave } of bills) await ask("POST", "/nfe/referencias", { nfeId: nfe.id, referencia: { chave } });
+    await ask("POST", `/nfe/${nfe.id}/emitir`);
+    return nfe.id;
+  };
+  const [first, second] = [await billAhead(), await billAhead()];
+  await load(15, first, second);
+  const refused = await load(5, second);
+  expect(await outcome(load(5, second))).toContain("faltam entregar 0");
+  const { itens } = await ask<{ itens: object[] }>("POST", "/nfe/itens-para-devolver", { ids: [refused] });
+  const { nfe: back } = await ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", {
+    ids: [refused],
+    itensADevolver: itens,
+  });
+  await ask("POST", `/nfe/${back.id}/emitir`);
+  await load(5, second);
+  expect(stockOf(produtoId)).toBe(20);
 });
 
 it("goods leave stock once, and have one note, where somebody types it beside the sale or before it", async () => {

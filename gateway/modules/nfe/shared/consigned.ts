@@ -19,9 +19,9 @@ import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { soldWithoutNote, wasWithCustomer } from "./consignedSales.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { returnedOf } from "../../stock/shared/whereabouts.ts";
+import { returnedOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
 import { hasSales, ordersOf } from "./noteSales.ts";
-import { leftToOwner } from "./returns.ts";
+import { leftOf, leftToOwner } from "./returns.ts";
 
 const OUT = ["5917", "6917"];
 const BACK_OR_BILLED = ["1918", "2918", "5918", "6918", "5113", "5114", "6113", "6114"];
@@ -86,46 +86,68 @@ export function withConsigned(context: Context, order: PedidoJson, before: Pedid
   };
 }
 
-/** How much of a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
-export function awaitingDelivery(context: Context, order: PedidoJson, line: PedidoProdutoJson): number {
-  const { nfeId = "", pessoa, produtos = [] } = order;
-  const isSame = (item: NfeProdutoJson | PedidoProdutoJson) => productIdOf(item) === productIdOf(line);
+/** How much of a product was billed ahead with these sales of a customer, and has not been delivered since, or came back with its load. */
+function awaited(context: Context, sales: readonly PedidoJson[], productId: string): number {
+  const isIt = (item: NfeProdutoJson | PedidoProdutoJson) => productIdOf(item) === productId;
   const notes = context.records(NfeSchema);
-  const bill = notes.find(nfeId);
-  if (!bill?.produtos?.some((item) => isBilledAhead(item) && isSame(item))) return 0;
+  const billed = sales.flatMap((sale) => {
+    const bill = notes.find(sale.nfeId ?? "");
+    return bill?.produtos?.some((item) => isBilledAhead(item) && isIt(item)) ? { sale, bill } : [];
+  });
+  if (!billed.length) return 0;
+  const keys = new Set(billed.map(({ bill }) => bill.chave));
+  const [since] = billed.map(({ bill }) => bill.dataHoraEmissao!).toSorted();
   const delivered = notes
     .list({
-      match: { tipo: "nfe", situacao: "AUTORIZADA", "pessoa.cpfCnpj": pessoa?.cpfCnpj },
+      match: { tipo: "nfe", situacao: "AUTORIZADA", "pessoa.cpfCnpj": billed[0]!.sale.pessoa?.cpfCnpj },
       conditions: [
         { fieldName: "produtos[*].cfop", operator: "IN", value: "5116,5117,6116,6117" },
-        { fieldName: "dataHoraEmissao", operator: "GTE", value: bill.dataHoraEmissao },
+        { fieldName: "dataHoraEmissao", operator: "GTE", value: since },
       ],
     })
-    .filter(({ referencias = [] }) => !referencias.length || referencias.some(({ chave }) => chave === bill.chave))
-    .flatMap(({ produtos: items = [] }) => items)
-    .filter((item) => isBilledBefore({ produtos: [item] }) && isSame(item));
-  const returned = returnedOf(context, order);
-  const sold = produtos.filter(isSame).map(({ id = "", quantidade }) => Number(quantidade) - returned(id));
-  const left = [...sold, ...delivered.map((item) => -stockQuantity(item))].reduce((all, one) => all + one, 0);
+    .filter(({ referencias = [] }) => !referencias.length || referencias.some(({ chave }) => keys.has(chave)))
+    .flatMap((note) => {
+      const back = returnNotesOf(context, [note]).filter(({ situacao }) => situacao === "AUTORIZADA");
+      const kept = leftOf(context, note, back);
+      return (note.produtos ?? [])
+        .filter((item) => isBilledBefore({ produtos: [item] }) && isIt(item))
+        .map((item) => stockQuantity({ ...item, quantidade: kept.get(item.id!) }));
+    });
+  const sold = billed.flatMap(({ sale }) => {
+    const returned = returnedOf(context, sale);
+    return (sale.produtos ?? []).filter(isIt).map(({ id = "", quantidade }) => Number(quantidade) - returned(id));
+  });
+  const left = [...sold, ...delivered.map((quantity) => -quantity)].reduce((all, one) => all + one, 0);
   return Math.max(0, round(left, 6));
 }
 
-/** Why goods that were billed ahead cannot leave: their customer would get more than the sale still owes him. */
+/** How much of a sold product was billed ahead and has not been delivered since: what is given back of it never left. */
+export const awaitingDelivery = (context: Context, order: PedidoJson, line: PedidoProdutoJson): number =>
+  awaited(context, [order], productIdOf(line));
+
+/**
+ * Why goods that were billed ahead cannot leave: their customer would get more than he still has to get. All of his sales count, since one load may
+ * serve several, and many name no bill or another one.
+ */
 export function deliveryFaults(context: Context, { tipo, referencias = [], produtos = [] }: NfeJson): string[] {
   const going = produtos.filter((item) => isBilledBefore({ produtos: [item] }));
   const chave = referencias.flatMap((one) => one.chave || []);
   if (tipo !== "nfe" || !going.length || !chave.length) return [];
-  const bills = context.records(NfeSchema).list({ match: { tipo, situacao: "AUTORIZADA", chave } });
-  const [sale, ...others] = bills.flatMap(ordersOf).flatMap((id) => orders(context).find(id) ?? []);
-  // Deliveries name no sale: those of several that are billed together belong to none of them alone.
-  if (!sale || others.length) return [];
+  const notes = context.records(NfeSchema);
+  const [bill] = notes.list({ match: { tipo, situacao: "AUTORIZADA", chave } }).filter(hasSales);
+  if (!bill) return [];
+  const bills = notes.list({
+    match: { tipo, situacao: "AUTORIZADA", "pessoa.cpfCnpj": bill.pessoa?.cpfCnpj },
+    conditions: [{ fieldName: "produtos[*].cfop", operator: "IN", value: "5922,6922" }],
+  });
+  const sales = [...new Set(bills.flatMap(ordersOf))].flatMap((id) => orders(context).find(id) ?? []);
   return [...Map.groupBy(going, productIdOf)].flatMap(([productId, items]) => {
-    const line = sale.produtos?.find((one) => productIdOf(one) === productId);
-    const left = line ? awaitingDelivery(context, sale, line) : Infinity;
+    const isSold = sales.some((sale) => sale.produtos?.some((one) => productIdOf(one) === productId));
+    const left = isSold ? awaited(context, sales, productId) : Infinity;
     const quantity = items.reduce((all, item) => round(all + stockQuantity(item), 6), 0);
     const name = items[0]!.produtoNome || items[0]!.produtoNomeNfe;
     return quantity > left
-      ? `${name}: faltam entregar ${quantityText(left)} desta venda, e a remessa leva ${quantityText(quantity)}.`
+      ? `${name}: faltam entregar ${quantityText(left)} a este cliente, e a remessa leva ${quantityText(quantity)}.`
       : [];
   });
 }
