@@ -19,7 +19,7 @@ import { outcome } from "../../core/testCompanies.ts";
 import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement, staysOutside } from "./shared/movements.ts";
-import { currentTurn } from "./shared/turns.ts";
+import { currentTurn, totalsOf, turns } from "./shared/turns.ts";
 import "./statement.rules.ts";
 import { ago, testBank } from "./testBank.ts";
 import { lines, movementsOfLine } from "./shared/statementLines.ts";
@@ -183,9 +183,13 @@ it.each(["before the count", "after it", "once it was accepted"])(
     if (when === "once it was accepted") pass();
     const corrected = ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO" } });
     expect([corrected, shop.inSales("CHEQUE"), shop.inSales()]).toEqual([0, 0, 50]);
-    // One that was counted days ago lies elsewhere: the next count lacks nothing.
-    pass();
+    // Of two, one was counted days ago, and lies elsewhere: the next count lacks nothing.
+    shop.sell("lia", 731, "CHEQUE");
     shop.sell("lia", 20);
+    pass();
+    pass();
+    const open = turns(ana).list({ match: { aberto: true } });
+    expect(open.map((turn) => totalsOf(ana, turn).get("CHEQUE"))).toEqual([0]);
     expect((await shop.count("lia", 70)).diferenca).toBe(0);
   },
 );

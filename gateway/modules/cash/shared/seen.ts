@@ -1,6 +1,6 @@
 /** Which closing's count has seen money that is entered, corrected or taken back only now: then none has moved since. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { FechamentoCaixaJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
@@ -130,14 +130,17 @@ function thatLacked(counts: readonly FechamentoCaixaJson[], posting: Posting): F
     .toSorted((one, other) => other.better - one.better)[0]?.closing;
 }
 
-/** The open turn in which a customer's cheque of this amount was taken, that is passed on now. Others were counted before, and lie elsewhere. */
+/** The open turn that still has a customer's cheque of this amount, which is passed on now. Others were counted before, and lie elsewhere. */
 export function turnWithCheque(context: Context, amount: Cents): string {
-  const match = { tipoPagamento: "CHEQUE", valor: fromCents(amount), source: ["PEDIDO", "TITULO"] };
-  const taken = context
-    .records(MovimentoCaixaSchema)
-    .list({ match, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 })
-    .find((one) => !one.reversedById && !one.reversesId && stillOpen(context, one.turnoId));
-  return stillOpen(context, taken?.turnoId)?.id ?? "";
+  const valor = [fromCents(amount), fromCents(-amount)];
+  const movements = context.records(MovimentoCaixaSchema);
+  const isThere = (turn: TurnoCaixaJson) =>
+    movements.sum("valor", { match: { tipoPagamento: "CHEQUE", valor, turnoId: turnIds(turn) } }) > 0;
+  return (
+    turns(context)
+      .list({ match: { aberto: true } })
+      .find(isThere)?.id ?? ""
+  );
 }
 
 /** Cash or a cheque of the till that is entered late: of an earlier day, or paid out before the drawers were counted. */
