@@ -185,10 +185,15 @@ it("takes nobody for a namesake, and no goods for those that have their code her
   const products = fresh.records(ProdutoSchema);
   products.create({ nome: "Açúcar", codigoProduto: "77", un: "UN", valorUnitario: 5, situacao: "ATIVO" }, "sugar");
   for (const id of ["joao", "other"]) fresh.records(PersonSchema).create({ name: "João Silva" }, id);
-  const rows = ["961;Rita Prado;77;Geleia;20", "962;Rita Prado;77;Açúcar cristal;6", "963;João Silva;77;Açúcar;5"];
-  const report = await take(["Número;Cliente;Código;Produto;Preço", ...rows].join("\n"));
+  const rows = [
+    "961;Rita Prado;77;Geleia;20;João Silva",
+    "962;Rita Prado;77;Açúcar cristal;6",
+    "963;João Silva;77;Açúcar;5",
+  ];
+  const report = await take(["Número;Cliente;Código;Produto;Preço;Vendedor", ...rows].join("\n"));
   expect(report.htmlReport).toMatch(/2 incluído.*963.*mais de uma pessoa com o nome/s);
   const [jelly, sugar] = [961, 962].map((numero) => orders(fresh).first({ match: { numero } })!.produtos![0]!);
   expect(sugar!.produtoId).toBe("sugar");
+  expect(orders(fresh).first({ match: { numero: 961 } })!.vendedor).toEqual({ nome: "João Silva" });
   expect(products.get(jelly!.produtoId!)).toMatchObject({ nome: "Geleia", codigoProduto: "" });
 });

@@ -77,13 +77,13 @@ const filledUp = <T extends object>(held: T, brought: Partial<T>, overwrite = fa
     : { ...held, ...Object.fromEntries(taken) };
 };
 
-/** The person of this name, who may not be taken for a namesake: sales and debts would go to somebody else. */
+/** Whoever may be meant by a name. */
 function calledSo(
   context: Context,
   name: string,
   { telefone, email }: PedidoPessoaJson,
   role: PersonRole,
-): PersonJson | undefined {
+): PersonJson[] {
   const narrowed = (people: PersonJson[], isIt: (person: PersonJson) => boolean) => {
     const found = people.length > 1 ? people.filter(isIt) : [];
     return found.length ? found : people;
@@ -93,9 +93,7 @@ function calledSo(
   const namesakes = narrowed(active, (one) => hasRole(one, role));
   const isReached = ({ contacts = [] }: PersonJson) =>
     contacts.some((one) => (telefone && one.phone === telefone) || (email && one.email === email));
-  const [found, other] = narrowed(namesakes, isReached);
-  if (other) throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ dela`);
-  return found;
+  return narrowed(namesakes, isReached);
 }
 
 function personFor(
@@ -107,9 +105,15 @@ function personFor(
   const { id, nome = "", cpfCnpj = "", telefone, email } = party;
   const people = context.records(PersonSchema);
   const name = nome.trim();
-  const known =
-    (id ? people.find(id) : undefined) ??
-    (cpfCnpj ? people.first({ match: { cpfCnpj } }) : name ? calledSo(context, name, party, role) : undefined);
+  const byId = id ? people.find(id) : undefined;
+  const [called, namesake] = byId || cpfCnpj || !name ? [] : calledSo(context, name, party, role);
+  if (namesake) {
+    // Files don't say more of a seller than his name, which the sale keeps.
+    if (role === "salesman") return undefined;
+    // Sales and debts would go to somebody else.
+    throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ dela`);
+  }
+  const known = byId ?? (cpfCnpj ? people.first({ match: { cpfCnpj } }) : called);
   if (!known) {
     if (!create || !name) return undefined;
     context.demand("cadastros.pessoa.cria");
