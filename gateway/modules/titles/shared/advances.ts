@@ -145,12 +145,12 @@ export const isWage = ({
 }: Pick<ContasJson, "descricao" | "planoContaNome">): boolean =>
   [descricao, planoContaNome].some((text) => WAGES.test(fold(text)));
 
-/** The 13th salary, holidays and bus fares are owed beside the wage. */
-const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\bferias\b/, FARES];
+/** The 13th salary, holidays with their third of a wage, and bus fares are owed beside the wage. */
+const BESIDE_WAGE = [/\b(13 ?([oº°]|sal)|decimo terc)/, /\b(ferias|1\/3 (d[eo] )?salario)\b/, FARES];
 const kindsBeside = (said: string): string => BESIDE_WAGE.filter((kind) => kind.test(said)).join(" ");
 /** Whoever leaves gets all of it at once, and his last wage; so do others: "Salário e férias", "Salário + vale-transporte". */
 const besideWage = (text = ""): string => {
-  const parts = fold(text).split(/[+,;/()]|\b(?:e|com|mais)\b/);
+  const parts = fold(text).split(/[+,;]|(?<!\d)\/|\b(?:e|com|mais)\b/);
   return parts.some((part) => /\brescis/.test(part) || (WAGES.test(part) && !kindsBeside(part)))
     ? ""
     : kindsBeside(fold(text));

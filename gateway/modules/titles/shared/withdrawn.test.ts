@@ -253,7 +253,7 @@ it("takes the first half of a 13th salary off no wage and no second half, and wh
   days(5);
   told.push(await pay("Vale Ivo", 300));
   days(10);
-  told.push(await pay("Décimo terceiro, 2ª parcela", 900), await pay("Férias", 2700));
+  told.push(await pay("Décimo terceiro, 2ª parcela", 900), await pay("Férias (folha de julho) + 1/3 do salário", 2700));
   expect(told).toEqual(Array(5).fill("done"));
   for (const whole of ["Salário/férias", "Salário (com vale-transporte)"])
     expect(await pay(whole, 4700)).toMatch(/recebeu R\$\s300,00 em .*agora R\$\s4\.400,00/);
