@@ -1114,6 +1114,27 @@ it("a service takes the products that it uses up from stock, once, and gives the
   expect([...left, stockOf("shampoo")]).toEqual([9.85, 9.85, 10]);
 });
 
+it("what open service orders use up leaves stock and comes back, though the settings change when it does", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Óleo", un: "LT", quantidadeEstoqueTotal: 0 }, "oil");
+  moveStock(ana, { origem: "MANUAL", origemId: "oil" }, [{ lineId: "1", produtoId: "oil", quantidade: 20 }]);
+  const composicao = [{ id: "1", tipo: "PRODUTO", itemId: "oil", quantidade: 4 }];
+  const change = { nome: "Troca de óleo", valorUnitario: 50, composto: true, composicao };
+  const { id: serviceId } = ana.records(ServicoSchema).create(change);
+  const open = async () => {
+    const { id = "" } = await post("", { pedido: { tipo: "os" } });
+    await post(`/${id}/servicos`, { serviceId, service: { servicoId: serviceId } });
+    return id;
+  };
+  const declined = await open();
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  await post(`/${declined}/cancel`, { reason: "Desistiu" });
+  const done = await open();
+  const stock = [stockOf("oil")];
+  settings({ permiteProdutoAvulso: true });
+  await pay(done, [{ id: "1", formaPagamentoId: "cash", valorPago: 50 }]);
+  expect([...stock, stockOf("oil")]).toEqual([20, 16]);
+});
+
 it("a closed sale takes what it gave along to another customer, and leaves nobody's debt behind", async () => {
   const records = ana.records(ConfigSchema);
   records.update("loja", { ...records.get("loja"), financeiro: { cashbackPercentual: 10 } });

@@ -423,6 +423,27 @@ it("a bag that comes back without its receipt can be sold loose again", async ()
   expect(stockOf("loose")).toBe(0);
 });
 
+it("what was sold comes back as what had left stock, though it is put together of other goods since", async () => {
+  const products = ana.records(ProdutoSchema);
+  const ofMugs = { composto: true, composicao: [{ id: "1", itemId: "caneca", quantidade: 3 }] };
+  const plain = { un: "UN", valorUnitario: 30, situacao: "ATIVO" } as const;
+  products.create({ ...plain, nome: "Cesta" }, "basket");
+  products.create({ ...plain, nome: "Trio", ...ofMugs }, "trio");
+  products.create({ ...plain, nome: "Trio de Natal", ...ofMugs }, "xmas");
+  const stock = () => ["basket", "trio", "caneca"].map(stockOf);
+  const before = stock();
+  const sold: string[] = [];
+  for (const produtoId of ["basket", "trio", "xmas"]) sold.push(await sale([{ id: "l", produtoId, quantidade: 1 }]));
+  products.update("basket", { ...products.get("basket"), ...ofMugs });
+  products.update("trio", { ...products.get("trio"), composto: false, composicao: [] });
+  products.hide("xmas");
+  for (const pedidoId of sold) {
+    const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: "l", quantidade: 1 }] });
+    await back(`/${id}/finaliza`, { devolverDinheiro: true });
+  }
+  expect(stock()).toEqual(before);
+});
+
 it("gives cash back to whoever bought, once, and takes it back with the return", async () => {
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0, { nome: "Balcão" });

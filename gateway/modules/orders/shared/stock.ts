@@ -8,7 +8,7 @@ import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
+import { isKit, stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
@@ -54,8 +54,12 @@ const isInTheCar = (context: Context, line: PedidoProdutoJson): boolean =>
     context.records(BicoSchema).exists({ match: { numero: Number(line.postoNumBico), produtoId: line.produtoId } }));
 
 /** The stock entries of a line. A kit has one for each part, with keys of their own, so that each is moved once. */
-function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
-  const product = context.records(ProdutoSchema).find(productIdOf(line));
+function partsOf(
+  context: Context,
+  order: PedidoJson,
+  line: PedidoProdutoJson,
+  product = context.records(ProdutoSchema).find(productIdOf(line)),
+): StockLine[] {
   const own = { partId: "", produtoId: line.produtoId!, quantidade: Number(line.quantidade ?? 0) };
   const parts = product ? stockParts(product, own.quantidade, line.composicao as Part[] | undefined) : [own];
   return parts.map(({ partId, produtoId, quantidade }) => ({
@@ -72,6 +76,15 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
   }));
 }
 
+/** The stock entries of a line as they have left, though its product may be a kit only since, or no more, or be deleted. */
+function partsGone(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
+  const product = context.records(ProdutoSchema).find(productIdOf(line));
+  const otherwise = { id: line.produtoId, ...product, composto: !isKit(product ?? {}), composicaoFixa: false };
+  const ways = [product, otherwise].map((one) => partsOf(context, order, line, one));
+  const hasLeft = ({ lineId }: StockLine) => movementOf(context, documentOf(order), lineId);
+  return ways.find((parts) => parts.some(hasLeft)) ?? ways[0]!;
+}
+
 /** The stock entries for returning a quantity of a sold line, to the place and batches from which it was taken. */
 export const partsBack = (
   context: Context,
@@ -79,7 +92,7 @@ export const partsBack = (
   line: PedidoProdutoJson,
   quantidade: number,
 ): StockLine[] =>
-  partsOf(context, order, { ...line, quantidade }).map(
+  partsGone(context, order, { ...line, quantidade }).map(
     ({ lineId, produtoId, variationProductId, quantidade: out, valorUnitario }) => ({
       lineId,
       produtoId,
@@ -133,6 +146,17 @@ export const materialsOf = (context: Context, order: PedidoJson) =>
     return { produtoId, codigo, nome, un, quantidade: -quantidade };
   });
 
+/** The materials that have left stock. Of an open document it is not today's settings that tell whether they have. */
+function takenBefore(
+  context: Context,
+  before: PedidoJson | undefined,
+  isOut: (order: PedidoJson) => boolean,
+): StockLine[] {
+  if (before?.situacao === "PENDENTE")
+    return usedUp(before).filter(({ lineId }) => movementOf(context, documentOf(before), lineId));
+  return before && isOut(before) ? usedUp(before) : [];
+}
+
 /** Moves the materials of services. Finished documents keep what they have moved; only differences are moved. */
 function settleMaterials(
   context: Context,
@@ -140,7 +164,7 @@ function settleMaterials(
   before: PedidoJson | undefined,
   isOut: (order: PedidoJson) => boolean,
 ): void {
-  const took = before && isOut(before) ? usedUp(before) : [];
+  const took = takenBefore(context, before, isOut);
   const takes = isOut(order) && !isPast(order) ? usedUp(order) : [];
   const [known, wanted] = [took, takes].map((lines) => new Map(lines.map((line) => [line.lineId, line])));
   const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
