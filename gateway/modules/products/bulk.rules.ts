@@ -1,5 +1,4 @@
 /** Changes many products at once. */
-import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import {
   ProdutoService,
@@ -24,7 +23,7 @@ import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { saleRates } from "../tax/shared/profiles.ts";
 import { listProducts } from "./products.rules.ts";
-import { categoryPaths } from "./shared/categoryPaths.ts";
+import { categoriesWithin } from "./shared/categoryPaths.ts";
 import { storeProduct } from "./storing.ts";
 
 /** Applies new costs and margins; without a percentage, the product keeps its own. */
@@ -230,14 +229,10 @@ const findPriced = inReaderThread(
       ...Object.values(variations).flatMap((own) => own.id || []),
     ]);
     if (named.length && !ids.length) return [];
-    // As discounts do, a rise reaches the categories within the chosen one.
-    const categories = context.records(CategoriaSchema).list();
-    const above = categoryPaths(categories);
-    const within = (chosen: string) => categories.flatMap(({ id }) => (above(id).includes(chosen) ? id! : []));
     const found = listProducts(context, {
       ids,
       fabricanteId: fabricante,
-      categoriaIds: categoria ? [categoria, ...within(categoria)] : [],
+      categoriaIds: categoria ? categoriesWithin(context, [categoria]) : [],
       includeVariationChildren: true,
       // Only the names: a search also finds what the same maker makes, or what goes with it.
       filter: {

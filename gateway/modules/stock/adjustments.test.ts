@@ -133,10 +133,12 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   // Sold no more: what is left of it is counted all the same.
   product("rosca", 4, { categoriaId, situacao: "INATIVO" });
   product("broa", 0, { categoriaId, situacao: "INATIVO" });
+  const within = ana.records(CategoriaSchema).create({ nome: "Compotas", parentId: categoriaId }).id;
+  product("suspiro", 3, { categoriaId: within });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   for (let i = 0; i < 2; i++) await ask("/categoria", { ajusteId, categoria: { categoriaId } });
   const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");
-  expect([produtos.length, categorias!.length]).toEqual([4, 1]);
+  expect([produtos.length, categorias!.length]).toEqual([5, 1]);
   expect(produtos.find(({ produtoId }) => produtoId === "rapadura")).toMatchObject({ localizacao: "B-2" });
   const set = (index: number, quantidade?: number) =>
     ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
@@ -146,9 +148,9 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   move(produtos[1].produtoId!, -3);
   await set(1, 7);
   await set(2, 4);
-  expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 4 });
+  expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 5 });
   await ask("/finaliza", { ajusteId });
-  expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10, 4]);
+  expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10, 4, 3]);
 });
 
 it("a size that was taken out of its product is counted as long as some of it is there, and stands in its history", async () => {

@@ -20,6 +20,7 @@ import { balanceAt } from "./balances.ts";
 import { heldForOrders } from "./openOrders.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
 import { bookedOf } from "./shared/openCounts.ts";
+import { categoriesWithin } from "../products/shared/categoryPaths.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
@@ -116,7 +117,8 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
     const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
     adjustments.update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
   }
-  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId }, orderBy: [{ fieldName: "nome" }] });
+  const match = { categoriaId: categoriesWithin(context, [id]) };
+  const products = context.records(ProdutoSchema).iterate({ match, orderBy: [{ fieldName: "nome" }] });
   // Skip variations, which are added with their product, and kits, which have no stock.
   return [...products].flatMap((product) =>
     product.variation?.parentId || isKit(product) || !isToCount(product, estoqueId, product.situacao !== "INATIVO")

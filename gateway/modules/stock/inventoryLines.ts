@@ -20,6 +20,7 @@ import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
 import { countLines, isCounted } from "./countLines.ts";
 import { heldAt } from "./openOrders.ts";
+import { categoriesWithin } from "../products/shared/categoryPaths.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 /** What counts had found by then and have booked since: shops count on the last evening of a year, and finalise it in the next one. */
@@ -126,7 +127,8 @@ function makeLines(
   const family = new Map<string, ProdutoJson>();
   const children: [ProdutoJson, number][] = [];
   const lines: InventarioItemJson[] = [];
-  for (const product of productsThen(context, end, categoriaId ? { match: { categoriaId } } : {})) {
+  const query = categoriaId ? { match: { categoriaId: categoriesWithin(context, [categoriaId]) } } : {};
+  for (const product of productsThen(context, end, query)) {
     const quantity = quantityOf(product);
     if (product.variation?.parentId) children.push([product, quantity]);
     else if (Object.keys(product.variations ?? {}).length) family.set(product.id!, product);

@@ -19,6 +19,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
+import { categoriesWithin } from "../products/shared/categoryPaths.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { stockLimits } from "../products/shared/stockLimits.ts";
@@ -149,7 +150,7 @@ function analyse(
     ? soldSince(context, Date.now() - analysisWindowDays * DAY, !explodeComposition)
     : () => 0;
   const query = {
-    match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) },
+    match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoriesWithin(context, categoryIds) }) },
     ...(productIds.length && { ids: productIds }),
     orderBy: [{ fieldName: "nome" }],
   };

@@ -162,10 +162,11 @@ it("keeps of a product without limits what is kept of its category", async () =>
   categories.create({ nome: "Chás", parentId: "bebidas" }, "chas");
   product("cha", { categoriaId: "chas" });
   product("mate", { categoriaId: "chas", quantidadeMinima: 2 });
-  expect(await analyse({ method: "MINIMO", productIds: ["cha", "mate"] })).toMatchObject([
-    { productId: "cha", minimumQuantity: 50, suggestedQuantity: 60 },
-    { productId: "mate", minimumQuantity: 2, suggestedQuantity: 2 },
-  ]);
+  for (const chosen of [{ productIds: ["cha", "mate"] }, { categoryIds: ["bebidas"] }])
+    expect(await analyse({ method: "MINIMO", ...chosen })).toMatchObject([
+      { productId: "cha", minimumQuantity: 50, suggestedQuantity: 60 },
+      { productId: "mate", minimumQuantity: 2, suggestedQuantity: 2 },
+    ]);
 });
 
 it("asks for an input once, though production has used it, and not for what the company makes itself", async () => {
