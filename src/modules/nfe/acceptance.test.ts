@@ -117,6 +117,13 @@ it("a box at the price of many pieces comes in once somebody has said how many i
   ]);
 });
 
+it("a bunch of a flower that was never bought before doesn't come in as one flower that costs more than it is sold for", () => {
+  const rose = { produtoId: "p", un: "MC", conversaoUn: "UN", quantidade: 20, total: 600, vendaPrecoAvistaAnterior: 6 };
+  const comesIn = (more: NfeProdutoJson) =>
+    checklist({ produtos: [{ ...rose, ...more }] }, margins, options, true)[1]!.ok;
+  expect([{}, { conversaoFator: 20 }, { un: "HT", total: 30 }].map(comesIn)).toEqual([false, true, true]);
+});
+
 it("steel that is bought by weight and kept in bars comes in once somebody has said how many bars there are, and whole", () => {
   const known = { ...margins, margensProduto: { p: { margemLucro: 0, categoriaId: "", custo: 85.44 } } };
   const kilos = { produtoId: "p", produtoNomeNfe: "TUBO", un: "KG", conversaoUn: "BR", quantidade: 192, total: 1708.8 };

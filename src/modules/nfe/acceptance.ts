@@ -87,7 +87,10 @@ const PIECES = 3;
 export const faltaFator = (item: NfeProdutoJson, margins: Margins): boolean => {
   const [cost, paid] = [knownCost(item, margins), unitCost(item)];
   const isOther = Boolean(item.conversaoUn) && isOtherUnit(item.conversaoUn, item.un) && !Number(item.conversaoFator);
-  return isOther && cost > 0 && paid > 0 && Math.max(paid / cost, cost / paid) > PIECES;
+  if (!isOther || !(paid > 0)) return false;
+  // Of the first purchase no cost is known: a rose that is sold for 6 was not bought for 30, a bunch was.
+  const price = Number(item.vendaPrecoAvistaAnterior ?? 0);
+  return cost > 0 ? Math.max(paid / cost, cost / paid) > PIECES : price > 0 && paid > price;
 };
 
 /** What is bought by weight and kept by the piece has a factor that nobody knows by heart: it is shown with the pieces that this may be. */
