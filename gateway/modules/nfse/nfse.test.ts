@@ -816,6 +816,27 @@ it("a note that a colleague has typed for the same work is asked about before th
   expect(await outcome(ask("POST", "/nfse/emitir", { nfse: { id: session } }))).toBe("done");
 });
 
+it("a treatment whose instalments are noted one by one gets no note of the whole without a question, nor the other way round", async () => {
+  const person = { nome: "Ana Prado", cpfCnpj: "52998224725" };
+  const line = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1 };
+  const issuePart = async (valorUnitario: number) => {
+    const id = await typed([{ ...line, valorUnitario }], { tomador: { ...person, endereco } });
+    return outcome(ask("POST", "/nfse/emitir", { nfse: { id } }));
+  };
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: { ...person, ...address }, servicos: [{ ...line, valorUnitario: 741 }] },
+  });
+  const method = { nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true };
+  const { id: formaPagamentoId } = companies.as("oficina.admin").records(PaymentMethodSchema).create(method);
+  const payments = [247, 494].map((valorPago) => ({ formaPagamentoId, valorPago }));
+  await ask("POST", `/pedidos/${pedido.id}/payments`, { payments });
+  expect(await issuePart(247)).toBe("done");
+  const whole = (more = {}) => outcome(ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse", ...more }));
+  expect(await whole()).toMatch(/^NOTA_IGUAL: .*parcela desta venda para Ana Prado, de R\$\s247,00/);
+  expect(await whole({ maisUma: true })).toBe("done");
+  expect(await issuePart(494)).toMatch(/^NOTA_IGUAL: .*da venda inteira para Ana Prado, de R\$\s741,00/);
+});
+
 it("a work that is noted by half in advance gets a note of the rest at its end, once", async () => {
   const { pedido } = await soldHours();
   const make = async (apenasGerar = false) => {

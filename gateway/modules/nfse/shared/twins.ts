@@ -3,10 +3,12 @@ import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { periodOf } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
-import { ordersOf } from "../../nfe/shared/noteSales.ts";
+import { hasSales, ordersOf } from "../../nfe/shared/noteSales.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { labelOf, mayChange, notes } from "./notes.ts";
 
@@ -32,6 +34,52 @@ function isOfSameMonth(context: Context, note: NfseJson, earlier: NfseJson): boo
   );
 }
 
+/** Treatments and works are paid in up to so many days. */
+const PAID_WITHIN = 731;
+
+/** What the customer pays at a time of the sales that a note bears whole. */
+function instalmentsOf(context: Context, note: NfseJson): Set<Cents> {
+  const payments = ordersOf(note).flatMap((id) => orders(context).find(id)?.pagamentos?.filter(isEffective) ?? []);
+  const parts = payments.flatMap(({ valorPago, parcelas = [] }) => [valorPago, ...parcelas.map(({ valor }) => valor)]);
+  return new Set(parts.map((part) => toCents(part)).filter((part) => part < toCents(note.total)));
+}
+
+/** Refuses a sale's note where one was typed for an instalment of it, and the other way round: all of it would be taxed twice. */
+function demandNoInstalment(context: Context, note: NfseJson): void {
+  const { id, total, tomador } = note;
+  const others = notes(context)
+    .list({
+      match: { "tomador.cpfCnpj": tomador!.cpfCnpj, situacao: ["SITUACAO_AUTORIZADA", "SITUACAO_PROCESSANDO"] },
+      conditions: [{ fieldName: "dataHoraEmissao", operator: "GTE", value: startOf(addDays(today(), -PAID_WITHIN)) }],
+      limit: 0,
+    })
+    .filter((other) => other.id !== id)
+    .toSorted((one, other) => one.dataHoraEmissao!.localeCompare(other.dataHoraEmissao!));
+  const [sold, typed] = [others.filter(hasSales), others.filter((other) => !hasSales(other))];
+  const tell = (other: NfseJson, what: string, question: string) =>
+    new Refusal(
+      409,
+      SAME_NOTE,
+      `A ${labelOf(other)}, de ${dayText(dayOf(other.dataHoraEmissao!))}, já é ${what} para ${tomador!.nome}, de ${formataDinheiro(other.total)}. ${question}`,
+    );
+  if (hasSales(note)) {
+    const parts = typed.length ? instalmentsOf(context, note) : new Set();
+    const since =
+      ordersOf(note)
+        .flatMap((one) => orders(context).find(one)?.createdAt ?? [])
+        .toSorted()[0] ?? "";
+    const part = typed.findLast((other) => other.dataHoraEmissao! >= since && parts.has(toCents(other.total)));
+    if (part) throw tell(part, "de uma parcela desta venda", "Emitir mais uma, da venda inteira?");
+  } else {
+    // Whoever has said so once is not asked about each month's note.
+    const answered = typed.findLast((other) => other.total === total)?.dataHoraEmissao ?? "";
+    const whole = sold.findLast(
+      (other) => other.dataHoraEmissao! > answered && instalmentsOf(context, other).has(toCents(total)),
+    );
+    if (whole) throw tell(whole, "da venda inteira", "Esta é de uma parcela dela? Emitir mais uma?");
+  }
+}
+
 /** Refuses a note if the customer has just got its twin, unless he gets such notes every few days, as for sessions or day rates. */
 export function demandNoTwin(context: Context, note: NfseJson): void {
   const { id, total, tomador, notaSubstituta } = note;
@@ -55,4 +103,5 @@ export function demandNoTwin(context: Context, note: NfseJson): void {
       SAME_NOTE,
       `A ${labelOf(twin)}, de ${dayText(dayOf(twin.dataHoraEmissao!))}, já é de ${formataDinheiro(total)} para ${tomador.nome}. Emitir mais uma?`,
     );
+  demandNoInstalment(context, note);
 }
