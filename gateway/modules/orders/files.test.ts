@@ -78,6 +78,9 @@ it("takes the good documents of a table, names the bad one, and takes none twice
   const before = stock();
   expect(await take(table, { updateIfExists: true })).toMatchObject({ success: 2 });
   expect([orders(fresh).count(), stock()]).toEqual([2, before]);
+  // What was paid elsewhere since would go on being owed here.
+  const later = await take(table.replaceAll("PENDENTE", "FECHADO"), { updateIfExists: true });
+  expect(later).toMatchObject({ success: 0, htmlReport: expect.stringContaining("aqui continua em aberto") });
 });
 
 it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])(

@@ -489,6 +489,12 @@ function isAnother(known: PedidoJson, file: PedidoJson): boolean {
 /** The existing document updated by the file; members that the file lacks stay. */
 function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, header: PedidoJson, options: ImportOptions) {
   if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
+  const { situacao = "PENDENTE" } = file;
+  // It was finished in the other system since: to go on here as owed, and be told as updated, would have it charged again.
+  if (known.situacao === "PENDENTE" && situacao !== "PENDENTE")
+    throw invalid(
+      `${documentLabel(known)} está ${situacao} no arquivo, e aqui continua em aberto: finalize-o aqui, ou exclua-o e importe de novo.`,
+    );
   const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
   changeOrder(
     context,
