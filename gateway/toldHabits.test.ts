@@ -4,12 +4,15 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { startOf, today } from "../src/core/money/days.ts";
+import { addDays } from "../src/core/money/dueDates.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { tellWeek } from "./core/weekWord.ts";
 import { Habits } from "./modules/orders/habits.ts";
 import { Tabs } from "./modules/orders/tabs.ts";
 import { takenOut } from "./modules/orders/shared/seenTotals.ts";
 import { PaidLess } from "./modules/orders/paidLess.ts";
+import { restsLeft } from "./modules/titles/shared/restsLeft.ts";
 import { unheardCredit } from "./modules/titles/shared/unheardCredit.ts";
 import { openShop } from "./gainsShop.ts";
 
@@ -296,6 +299,24 @@ it("goods on the account of who hears nothing of it count once they are long due
   owe("Firma atrasada", "", day("2027-02-20"));
   const due = unheardCredit(boss, day("2027-03-22"), day("2027-03-29"));
   expect(due.map(({ unpaid }) => unpaid).toSorted()).toEqual([0, 120_00]);
+});
+
+it("who leaves the interest of late customers open, though they bring all the rest in cash, is named beside colleagues", async () => {
+  const [tomas, vera] = [hire("Tomás", "cashier"), hire("Vera", "cashier")];
+  const terms = { multaPercentual: 2, jurosMesPercentual: 6, vencimento: startOf(addDays(today(), -40)) };
+  for (let number = 0; number < 9; number++) {
+    for (const [by, valor] of [
+      [tomas, 300],
+      [vera, 330],
+    ] as const) {
+      const { id } = boss.records(ContasSchema).create({ tipo: "rec", situacao: "PENDENTE", valor: 300, ...terms });
+      await post(by, "/contas/add-pagamento", { id, pagamento: { valor, formaPagamentoId: "cash" } });
+    }
+  }
+  const habits = new Habits();
+  const [from, until] = [startOf(today()), startOf(addDays(today(), 1))];
+  for (const { userId, asked, left } of restsLeft(boss, from, until)) habits.add("rests", userId, left, asked);
+  expect(habits.lines(boss, () => {})).toEqual([expect.stringMatching(/^Restos em aberto .*: tomás R\$.270,00/)]);
 });
 
 it("who writes clearly more than before on the tabs of regulars is named, where these hear of no purchase", () => {

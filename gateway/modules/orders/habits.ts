@@ -99,6 +99,8 @@ const habits = {
     alone: 70,
   },
   guaranteed: { what: "Vendas com mais de um ano de garantia", of: "do vendido" },
+  // Some customers refuse to pay interest, or have a little less with them, whoever receives it.
+  rests: { what: "Restos em aberto de contas que clientes pagaram em dinheiro", of: "do que deviam", times: 8 },
   // Who does another thing each day does none of them often.
   altogether: {
     what: "Vendas diminuídas, canceladas, corrigidas e impressas de novo, ao todo",

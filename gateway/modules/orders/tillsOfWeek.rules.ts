@@ -17,6 +17,7 @@ import { mayHear } from "../../core/notifications.ts";
 import { attended, priceOf, visitOf } from "../agenda/shared/visits.ts";
 import { authorOf } from "./shared/authors.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { restsLeft } from "../titles/shared/restsLeft.ts";
 import { unheardCredit } from "../titles/shared/unheardCredit.ts";
 import { ExtraCash } from "./extraCash.ts";
 import { GivenSales } from "./givenSales.ts";
@@ -384,6 +385,8 @@ joinWeek({
     addMerged(context, habits, nameOf, from, until);
     for (const { userId, due, unpaid } of unheardCredit(context, from, until))
       habits.add("unheard", typistOf(userId), unpaid, due);
+    for (const { userId, asked, left } of restsLeft(context, from, until))
+      habits.add("rests", typistOf(userId), left, asked);
     // Who had an appointment for the colouring may have paid for it, though the sale has the fringe.
     const booked = bookedIn(context, from, until);
     for (const [visit, { name, sold }] of served) habits.add("left", name, (booked.get(visit) ?? 0) - sold);
