@@ -44,8 +44,10 @@ export const noted = defineEvent({
 /** Only people replace notes. Those of periods that have not begun were named when the contract was cancelled. */
 function tellNotes(context: Context, order: PedidoJson, refund?: ContasJson): void {
   const { user } = context.caller;
-  const cycle = cyclesOf(context, order).findLast(({ contract }) => toCents(contract?.acertado) > 0);
-  const notes = cycle && (periodOf(cycle)?.start ?? "") <= today() ? sentNotes(cycle) : [];
+  const cycle = cyclesOf(context, order).findLast(
+    (one) => toCents(one.contract?.acertado) > 0 && (periodOf(one)?.start ?? "") <= today(),
+  );
+  const notes = cycle ? sentNotes(cycle) : [];
   if (!user || !notes.length) return;
   const [title, verb] = notes.length === 1 ? ["há uma nota", "Substitua-a"] : ["há notas", "Substitua-as"];
   const withheld = sum(

@@ -416,6 +416,21 @@ it.each([
   },
 );
 
+it("takes off the commissions of all months paid ahead that were paid back", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-03-10T12:00:00-03:00") });
+  const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf("2027-03-10") } as const;
+  let cycle = await enter("lia", [], { tipo: "TIPO_CONTRACT", contract, servicos: [work(310)] });
+  await pay(cycle);
+  for (let ahead = 0; ahead < 2; ahead++) {
+    cycle = (await post<{ pedido: PedidoJson }>(`/pedidos/${cycle.id}/clone`)).pedido;
+    await pay(cycle);
+  }
+  expect(owed()).toEqual([27.9, 0]);
+  await post(`/pedidos/${cycle.id}/contract-status`, { status: "CONTRACT_STATUS_CANCELED", reason: "Parou" });
+  await post(`/pedidos/${cycle.id}/contract-balance`);
+  expect(owed()).toEqual([9.3, 0]);
+});
+
 it("a report leaves the month of the sale as it was, and counts what came back on its own day", async () => {
   const at = (day: string) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
   at("2027-01-20");

@@ -9,7 +9,7 @@ import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, round, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { CONTRACT, dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { centsOf, cyclesFrom, isSold, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
@@ -144,23 +144,33 @@ function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJs
 }
 
 /**
- * The document with what was settled beside the cycles while it was the latest paid one: commissions follow what the customer
- * really paid for it.
+ * What was settled beside the cycles, by the document of the cycle that was the latest paid one. What was paid back beyond that
+ * one's total belongs to those before it, such as months paid ahead of which none was served.
  */
-function withSettled(
-  order: PedidoJson,
-  { settled = [] }: ContractFactsJson,
-  orders: readonly PedidoJson[],
-): PedidoJson {
-  const latestOn = (day: Day) =>
-    orders
-      .filter(({ situacao, dataHoraFechamento }) => situacao === "FECHADO" && dayOf(dataHoraFechamento!) <= day)
-      .toSorted((a, b) => numberOf(a) - numberOf(b))
-      .at(-1)?.id;
-  const acertado = sum(settled.filter(({ day = "" }) => latestOn(day) === order.id).map(({ value }) => value));
-  return toCents(order.contract?.acertado) === toCents(acertado)
+function settledBeside({ settled = [] }: ContractFactsJson, orders: readonly PedidoJson[]): Map<string, Cents> {
+  const closed = orders
+    .filter(({ situacao }) => situacao === "FECHADO")
+    .toSorted((one, other) => numberOf(other) - numberOf(one));
+  const found = new Map<string, Cents>();
+  for (const { day = "", value } of settled) {
+    const paid = closed.filter(({ dataHoraFechamento }) => dayOf(dataHoraFechamento!) <= day);
+    let left = toCents(value);
+    for (const { id = "", valorTotal } of paid) {
+      const before = found.get(id) ?? 0;
+      const part = id === paid.at(-1)!.id ? left : Math.min(left, Math.max(0, toCents(valorTotal) - before));
+      found.set(id, before + part);
+      left -= part;
+    }
+  }
+  return found;
+}
+
+/** The document with what was settled beside it: commissions follow what the customer really paid for it. */
+function withSettled(order: PedidoJson, beside: Map<string, Cents>): PedidoJson {
+  const acertado = beside.get(order.id!) ?? 0;
+  return toCents(order.contract?.acertado) === acertado
     ? order
-    : { ...order, contract: { ...order.contract, acertado } };
+    : { ...order, contract: { ...order.contract, acertado: fromCents(acertado) } };
 }
 
 /** The members of a document that affect its contract, as text for a comparison. */
@@ -205,9 +215,10 @@ export function settleContract(
       if (change) keepFacts(context, change(contractOf(context, order)));
       const contract = contractOf(context, order);
       if (asks) demandPaid(contract);
+      const beside = settledBeside(contract.facts, contract.orders);
       const orders = contract.orders.map((stored) => {
         const cycle = contract.cycles.find(({ orderId }) => orderId === stored.id);
-        const next = withSettled(cycle ? following(contract, stored, cycle) : stored, contract.facts, contract.orders);
+        const next = withSettled(cycle ? following(contract, stored, cycle) : stored, beside);
         return next === stored ? stored : changeOrder(context, stored.id!, () => next, { right: null });
       });
       return { ...contract, orders };
