@@ -9,7 +9,7 @@ import stock from "@/modules/stock/module";
 import { productActions, productGroups } from "./actions";
 import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
-import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
+import { getNullData, getResumoAlteracoes, pedidoDeAlteracao, voltaDoAumento } from "./dialogs/bulkChange";
 import { keepScaleOptions, readScaleOptions } from "./dialogs/scaleOptions";
 import { MISSING, namesIn, newCombinations, ownRows, TWICE, type VariationRow, withRow } from "./form/variationRows";
 import { fieldStyle } from "./labels/layout";
@@ -379,4 +379,9 @@ it("puts sizes that were typed by hand behind those of the template, by number",
   const compare = byTemplate([{ name: "Tamanho", values: ["P", "M"] }]);
   const sizes = ["39", "9", "M", "38", "P", "GG"].map((Tamanho) => ({ Tamanho }));
   expect(sizes.toSorted(compare).map(({ Tamanho }) => Tamanho)).toEqual(["P", "M", "9", "38", "39", "GG"]);
+});
+
+it("whoever takes 30% off reads what brings prices back that had risen by 30%", () => {
+  expect(voltaDoAumento(-30)).toBe("Para desfazer um aumento de 30%, informe -23,0769%.");
+  expect(voltaDoAumento(30)).toBe("");
 });

@@ -130,3 +130,9 @@ export function avisoSemAlteracao(changed = 0, refused: readonly string[] = []) 
     type: "warning" as const,
   };
 }
+
+/** Prices that were raised for a season come back with less than the same percentage: 30% off what rose by 30% leaves 91%. */
+export const voltaDoAumento = (percent: number | null): string =>
+  percent && percent < 0
+    ? `Para desfazer um aumento de ${quantityText(-percent, 4)}%, informe ${quantityText((100 * percent) / (100 - percent), 4)}%.`
+    : "";
