@@ -294,11 +294,13 @@ rule(
     context,
   ) => {
     if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
-    const { modulo, nome } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
+    const { modulo, template = "" } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
     const prescription = modulo === "pedido_otica_os";
     if (prescription) context.demand("vendas.otica.consulta");
     const measures = modulo === "pedido_impressao_medidas";
-    const fetching = modulo === "os_requisicao_pecas" || nome === "PedidoSeparacao";
+    // Whatever a company calls its own list for the store room, it names no amounts.
+    const isList = modulo === "pedido_impressao" && !/\{valor|\|(moeda|preco)\b/.test(template);
+    const fetching = modulo === "os_requisicao_pecas" || isList;
     const parts = {
       prescription,
       fetching,

@@ -7,6 +7,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ReportSchema } from "#schema/report/report_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
 import { Context } from "../../core/context.ts";
@@ -129,6 +130,12 @@ it("goods of an order whose list for the store room was printed have been seen, 
   expect(orders(ana).get(pedido.id!).totalVisto?.pediu).toBe(689);
   const other = new Context(shop.store, { orgId: "loja" });
   expect(copyText(other, pedido, "fetching")).toMatch("Outra via");
+  // A list of the company's own is one as well.
+  const template = JSON.stringify(reports.find(({ nome }) => nome === "PedidoSeparacao")!.template);
+  ana.records(ReportSchema).create({ nome: "Lista do depósito", modulo: "pedido_impressao", template });
+  const { pedido: next } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { servicos } });
+  await shop.call(ana, "POST", "/pedidos/print", { ids: [next.id], modelo: "Lista do depósito" });
+  expect(copyText(other, next, "fetching")).toMatch("Outra via");
   expect(copyText(ana, pedido, "receipt")).toBe("");
   expect(copyText(other, pedido, "receipt")).toMatch("Outra via");
 });
