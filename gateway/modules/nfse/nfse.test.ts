@@ -1250,6 +1250,24 @@ it("each stage of a work is noted with its site, and its customer is not alarmed
   });
 });
 
+it("who pays for a child's braces stands on the notes of all months once somebody has put her on one", async () => {
+  const people = companies.as("oficina.admin").records(PersonSchema);
+  const { id } = people.create({ name: "Caio Prado" });
+  const mother = people.create({ name: "Elza Prado", cpfCnpj: "52998224725" });
+  const servicos = [{ servicoId: "oficina-hora", quantidade: 1, valorUnitario: 181 }];
+  const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1 };
+  const { pedido: month } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: { tipo: "TIPO_CONTRACT", pessoa: { id, nome: "Caio Prado", ...address }, contract, servicos },
+  });
+  const admin = companies.as("oficina.admin");
+  const [note] = notesFromOrders(admin, { ids: [month.id!] });
+  const tomador = { id: mother.id, nome: mother.name, cpfCnpj: mother.cpfCnpj, endereco };
+  await ask("PUT", `/nfse/${note!.id}`, { nfse: { ...note, tomador } });
+  expect((await emit(note!.id!)).situacao).toBe("SITUACAO_AUTORIZADA");
+  const { pedido: next } = await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${month.id}/clone`, {});
+  expect(notesFromOrders(admin, { ids: [next.id!] })[0]!.tomador).toMatchObject({ id: mother.id, nome: "Elza Prado" });
+});
+
 it("the draft of a stage that is done weeks later is noted for the month in which its order asks for it", async () => {
   const pessoa = { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address };
   const servicos = [{ servicoId: "oficina-hora", quantidade: 1, valorUnitario: 90 }];

@@ -155,6 +155,22 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
   };
 }
 
+/** Whose name people have put on the note of the contract's last month, such as that of a child's mother: the next one bears it too. */
+function payerBefore(
+  context: Context,
+  sale: PedidoJson,
+  customer: NfseJson["tomador"],
+  earlier: readonly NfseJson[],
+): NfseJson["tomador"] {
+  const last = earlier.findLast(({ situacao }) => situacao === "SITUACAO_AUTORIZADA");
+  const before = last && orders(context).find(ordersOf(last)[0] ?? "")?.pessoa;
+  const { id = "", cpfCnpj } = last?.tomador ?? {};
+  const isCustomer = [onlyCpfCnpj(before?.cpfCnpj), customer?.cpfCnpj].includes(cpfCnpj);
+  if (!cpfCnpj || isCustomer || before?.id !== sale.pessoa?.id) return undefined;
+  const person = context.records(PersonSchema).find(id);
+  return onlyCpfCnpj(person?.cpfCnpj) === cpfCnpj ? customerOf(person!) : last!.tomador;
+}
+
 /** What was withheld from services worth `before`, now that they are worth `price`. */
 function withheldFrom({ issReter, valorInss, valorIr, valorCsll }: ImpostosJson = {}, price: Cents, before: Cents) {
   const now = (value: ImpostosJson["valorIr"]) => fromCents(proportion(toCents(value), price, before));
@@ -357,9 +373,11 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     if (!pessoaId) demandOneCustomer(sales);
     if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
-    const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
+    const months = notesBefore(context, first!);
+    const customer = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
+    const tomador = living.length || pessoaId ? customer : (payerBefore(context, first!, customer, months) ?? customer);
     const groups = byCode(due);
-    const earlier = [...notesBefore(context, first!), ...cancelledOf(context, sales)];
+    const earlier = [...months, ...cancelledOf(context, sales)];
     const descontoCondicional =
       living.length || groups.length > 1
         ? 0
