@@ -318,8 +318,28 @@ const asTold: Way = (asked, account) => {
   );
 };
 
-/** What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. */
-const WITHHELD = [1, 1.5, 2, 2.5, 3, 3.5, 4, 4.65, 5, 6.15, 8.15, 9.65, 11, 11.15];
+/**
+ * What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. Public bodies
+ * have rates of their own, and keep them of goods as well: towns and states the IRRF alone, those of the Union all four.
+ */
+const WITHHELD = [
+  1,
+  1.5,
+  2,
+  2.5,
+  3,
+  3.5,
+  4,
+  4.65,
+  5,
+  6.15,
+  8.15,
+  9.65,
+  11,
+  11.15,
+  ...[0.24, 1.2, 2.4, 4.8],
+  ...[4.89, 5.85, 7.05, 9.45],
+];
 
 /** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
