@@ -141,6 +141,17 @@ function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson,
   if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
 }
 
+/** What a supplier, such as a laboratory, bills together at the month's end, while somebody has entered each of his deliveries. */
+function gatheredBy(context: Context, { pessoaId, valor, tipoMoeda }: ContasJson): ContasJson[] {
+  const open = titles(context)
+    .list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "createdAt" }] })
+    .filter((one) => !isRecurring(one) && isSameCurrency(one.tipoMoeda, tipoMoeda));
+  const months = Map.groupBy(open, ({ createdAt = "" }) => dayOf(createdAt).slice(0, 7));
+  const isBilled = (list: readonly ContasJson[]) =>
+    list.length > 1 && toCents(sum(list.map(({ valorAberto }) => valorAberto))) === toCents(valor);
+  return [open, ...months.values()].find(isBilled) ?? [];
+}
+
 /** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. Answers them, and how they are called. */
 const JUST_MADE = 7;
 function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { title?: ContasJson; text?: string } {
@@ -159,7 +170,14 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { ti
       title: known,
       text: `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}.`,
     };
-  const commissions = tipo === "pag" && !isRecurring(title) && !isWage(title) ? commissionsBilled(context, title) : [];
+  if (tipo === "rec" || isRecurring(title)) return {};
+  const gathered = gatheredBy(context, title);
+  if (gathered.length)
+    return {
+      title: gathered[0],
+      text: `As contas nº ${new Intl.ListFormat("pt-BR").format(gathered.map(({ numero }) => String(numero)))} de ${gathered[0]!.pessoaNome} somam também ${formataDinheiro(valor, title.tipoMoeda)}.`,
+    };
+  const commissions = isWage(title) ? [] : commissionsBilled(context, title);
   const [first] = commissions;
   if (!first) return {};
   const [from, until] = [first, commissions.at(-1)!].map(({ createdAt }) => dayText(dayOf(createdAt!)));

@@ -389,6 +389,15 @@ it("asks whether a typed debt is the one that its sale has made already", async 
   expect(await outcome(send("/contas", { tipo: "rec", contas: { ...contas, valor: 81 } }))).toBe("done");
 });
 
+it("asks whether a supplier's monthly bill is the sum of what was entered for each delivery", async () => {
+  const { id: pessoaId } = newPerson("Protec");
+  const type = (valor: number, vencimento = startOf(addDays(today(), 10))) =>
+    outcome(send("/contas", { tipo: "pag", contas: { pessoaId, valor, descricao: "Coroas", vencimento } }));
+  for (const valor of [250, 250, 310]) expect(await type(valor)).toBe("done");
+  expect(await type(810)).toMatch(/^MESMO_DINHEIRO: .*de Protec somam também R\$\s810,00/);
+  expect(await type(811)).toBe("done");
+});
+
 it("lets nothing off for early payment of a debt that is put off", async () => {
   const person = newPerson("Olívia");
   const { id } = await create({ pessoaId: person.id, valor: 100, descontoDiaPercentual: 10 });
