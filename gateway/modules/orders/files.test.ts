@@ -81,6 +81,9 @@ it("takes the good documents of a table, names the bad one, and takes none twice
   // What was paid elsewhere since would go on being owed here.
   const later = await take(table.replaceAll("PENDENTE", "FECHADO"), { updateIfExists: true });
   expect(later).toMatchObject({ success: 0, htmlReport: expect.stringContaining("aqui continua em aberto") });
+  const deposit = "Número;Cliente;Linha;Código;Descrição;Total\n1;Rita Prado;Pagamento;DINHEIRO;Dinheiro;50";
+  const paid = await take(deposit, { updateIfExists: true });
+  expect(paid).toMatchObject({ success: 0, htmlReport: expect.stringContaining("50,00 a mais no arquivo") });
 });
 
 it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])(

@@ -490,11 +490,15 @@ function isAnother(known: PedidoJson, file: PedidoJson): boolean {
 function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, header: PedidoJson, options: ImportOptions) {
   if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
   const { situacao = "PENDENTE" } = file;
-  // It was finished in the other system since: to go on here as owed, and be told as updated, would have it charged again.
+  const label = documentLabel(known);
+  // What was paid or finished in the other system since would go on being owed here, though the file was taken.
   if (known.situacao === "PENDENTE" && situacao !== "PENDENTE")
     throw invalid(
-      `${documentLabel(known)} está ${situacao} no arquivo, e aqui continua em aberto: finalize-o aqui, ou exclua-o e importe de novo.`,
+      `${label} está ${situacao} no arquivo, e aqui continua em aberto: finalize-o aqui, ou exclua-o e importe de novo.`,
     );
+  const more = paidCents(file) - paidCents(known);
+  if (known.situacao === "PENDENTE" && more > 0)
+    throw invalid(`${label} já recebeu ${money(more)} a mais no arquivo: lance esse pagamento aqui primeiro.`);
   const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
   changeOrder(
     context,
