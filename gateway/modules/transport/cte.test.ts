@@ -1,7 +1,7 @@
 import "../../core/zone.ts";
 import { unzipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
+import type { CteJson, ParteJson, TomadorServicoJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -285,6 +285,18 @@ describe("a bill of lading", () => {
     expect(cteList[0]!.substituidoPor).toBeGreaterThan(cte.numero!);
     const unfit = unfitLadings(companies.as("frota.admin"), [cte.chave!], "manifesto", () => false);
     expect(unfit).toEqual([expect.stringMatching(/foi substituído pelo \d+\. Troque o documento/)]);
+  });
+
+  it("says to the authority when another one pays than for the freight that it replaces", async () => {
+    const changed = async (servico: TomadorServicoJson) => {
+      const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+      const { id } = await ready({ tipoCte: 4, tomador: { servico } });
+      await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave: cte.chave } });
+      const { xmlAutorizacao = "" } = (await ask("POST", `/cte/${id}/emitir`)).cte;
+      return textAt(readXml(xmlAutorizacao), "cteProc.CTe.infCte.infCTeNorm.infCteSub.indAlteraToma");
+    };
+    expect(await changed("TOMADOR_SERVICO_REMETENTE")).toBe("");
+    expect(await changed("TOMADOR_SERVICO_DESTINATARIO")).toBe("1");
   });
 
   it("that adds to the price of another one is for the same payer", async () => {

@@ -170,8 +170,20 @@ const weights = ({ pesoTotal, quantidadeCarga }: CteJson): XmlObject[] => [
   ...(Number(quantidadeCarga) ? [{ cUnid: "03", tpMed: "VOLUMES", qCarga: fixed(quantidadeCarga, 4) }] : []),
 ];
 
+interface Payers {
+  /** The payer with his address, if he is none of the parties. */
+  outsider?: ParteJson;
+  /** Somebody else pays than for the freight that this one replaces. */
+  isAnother?: boolean;
+}
+
 /** The signed XML. The record must have its number, series, key and time of issue. */
-export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsider?: ParteJson): string {
+export function signedLading(
+  cte: CteJson,
+  issuer: Issuer,
+  signer: Signer,
+  { outsider, isAnother }: Payers = {},
+): string {
   const { chave = "", documentosReferenciados = [], componentesPrestacao = [] } = cte;
   const keysOf = (isGoods: boolean) =>
     documentosReferenciados
@@ -263,7 +275,10 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
                     }
                   : undefined,
                 infModal: { "@versaoModal": CTE.version, rodo: { RNTRC: digits(cte.rntrc) } },
-                infCteSub: cte.tipoCte === SUBSTITUTE && replaced ? { chCte: replaced } : undefined,
+                infCteSub:
+                  cte.tipoCte === SUBSTITUTE && replaced
+                    ? { chCte: replaced, indAlteraToma: isAnother ? "1" : undefined }
+                    : undefined,
               },
         infCteComp: cte.tipoCte === COMPLEMENT ? keysOf(false).map((key) => ({ chCTe: key })) : undefined,
       },

@@ -1,6 +1,7 @@
 /** Issues, corrects and cancels bills of lading at the authority, each only once. */
 import type { CteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { STATE, stateOf, SUBSTITUTE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -47,6 +48,13 @@ function demandStanding(context: Context, cte: CteJson, chave: string): void {
     );
 }
 
+/** Whether somebody else pays than for the freight that this one replaces: the authority takes that only where it is said. */
+function hasOtherPayer(context: Context, cte: CteJson): boolean {
+  if (cte.tipoCte !== SUBSTITUTE) return false;
+  const original = ladings(context).first({ match: { chave: keysOf(cte, noteKinds.cte.model) } });
+  return Boolean(original) && onlyCpfCnpj(original!.tomador?.documento) !== onlyCpfCnpj(cte.tomador?.documento);
+}
+
 function start(context: Context, id: string, at = new Date().toISOString()): CteJson {
   const stored = ladings(context).get(id);
   if (stored.situacao === STATE.pending || stored.situacao === STATE.authorised || stored.situacao === STATE.cancelled)
@@ -64,7 +72,13 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   const numero = Number(cte.numero) || nextNumber(context, "cteConfig", serie);
   const chave = keyOf(issuer, { model: noteKinds.cte.model, series: serie, number: numero, at, before: stored.chave });
   const ready: CteJson = { ...cte, serie, numero, chave, situacao: STATE.pending };
-  keepXml(context.store, context.orgId, "sent", chave, signedLading(ready, issuer, signer!, outsider));
+  keepXml(
+    context.store,
+    context.orgId,
+    "sent",
+    chave,
+    signedLading(ready, issuer, signer!, { outsider, isAnother: hasOtherPayer(context, ready) }),
+  );
   return keepLading(context, ready, { version: true });
 }
 
