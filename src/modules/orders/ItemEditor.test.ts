@@ -3,6 +3,7 @@ import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { httpClient } from "@/core/services/http";
+import { useNoticeStore } from "@/core/stores/notice";
 import ConsultaProduto from "@/modules/products/shared/ConsultaProduto.vue";
 import ItemEditor from "./ItemEditor.vue";
 import { PedidoService } from "./shared/PedidoService";
@@ -26,4 +27,22 @@ it("a combo's juice that is exchanged for another one isn't made of the first on
   search!.vm.$emit("selected", { id: "mango", nome: "Suco de manga", un: "UN" });
   const [part] = service.produtosSchema.record.composicao!;
   expect(part).toMatchObject({ produtoId: "mango", quantidade: 1, composicao: [] });
+});
+
+it("whoever puts dearer flowers into a bouquet, since the promised ones have run out, reads that its price has risen", async () => {
+  setActivePinia(createPinia());
+  const bouquet = { id: "a", produtoId: "bouquet", nome: "Buquê", composto: true, quantidade: 1, valorUnitario: 90 };
+  const pedido = { id: "o", produtos: [{ ...bouquet, valorUnitario: 114 }] };
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { pedido }, headers: {} } as never);
+  const service = new PedidoService("ped");
+  service.setRecord({ id: "o", produtos: [bouquet] } as never);
+  service.produtosSchema.setRecord({ ...bouquet } as never);
+  const editor = mount(ItemEditor, {
+    props: { service, kind: "produtos", stored: (step) => step() },
+    global: { stubs: { ConsultaItem: true, ItemProduto: true, teleport: true } },
+  });
+  await flushPromises();
+  await editor.findComponent({ name: "FormView" }).trigger("keydown", { key: "Enter", ctrlKey: true });
+  await flushPromises();
+  expect(useNoticeStore().notices.at(-1)?.title).toMatch(/^O preço subiu para R\$.114,00$/);
 });
