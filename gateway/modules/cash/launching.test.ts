@@ -3016,6 +3016,15 @@ it("a company that keeps a tax of its contract's month leaves nothing open there
   expect([situacao, valorTotal, Number(divida ?? 0)]).toEqual(["FECHADO", 1946, 0]);
 });
 
+it("a company that pays 4% less for wreaths alone still owes the rest: nobody keeps taxes of goods", async () => {
+  const bank = makeBank();
+  const { id } = ana.records(PersonSchema).create({ name: "Funerária Umburana", cpfCnpj: "11222333000181" });
+  const produtos = [{ id: "1", nome: "Coroa", quantidade: 2, valorUnitario: 1234 }];
+  createOrder(ana, { tipo: "ped", pessoa: { id, nome: "Funerária Umburana" }, produtos });
+  await bank.says([1, 2369.28, "PIX RECEBIDO FUNERARIA UMBURANA"]);
+  expect(await launched(bank, 2369.28)).toMatch(/2\.369,28 pagam .*o resto continua em aberto/);
+});
+
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {
   const bank = makeBank();
   const conta = ana.records(PlanoContaSchema).create({ codigo: "91", nome: "Combustível da entrega", tipo: "D" });

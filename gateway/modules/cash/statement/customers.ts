@@ -9,7 +9,9 @@ import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import type { Context } from "../../../core/context.ts";
 import { openStates } from "../../billing/shared/validity.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
@@ -341,12 +343,20 @@ const WITHHELD = [
   ...[4.89, 5.85, 7.05, 9.45],
 ];
 
+/** A sale of goods without any work: nobody keeps taxes of it, and what is missing is still owed. */
+function isGoodsAlone(context: Context, { title, sale }: Invoice): boolean {
+  const { produtos = [], servicos = [], temProdutoServico } = sale ?? orders(context).find(title?.origemId ?? "") ?? {};
+  return produtos.length > 0 && !servicos.length && !temProdutoServico;
+}
+
 /** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const isWithheld = (owed: Cents) => WITHHELD.some((rate) => Math.abs(owed - percentOf(owed, rate) - paid) <= 1);
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const own = account.map(withoutFine).find((one) => isWithheld(one.owed) && isCompanys(one));
+  const own = account
+    .map(withoutFine)
+    .find((one) => isWithheld(one.owed) && isCompanys(one) && !isGoodsAlone(context, one));
   return (
     own && {
       question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
