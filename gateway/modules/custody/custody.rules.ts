@@ -536,8 +536,9 @@ function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = ""
   return line || left ? left?.produtoId || line?.variationProductId || produtoId : undefined;
 }
 
+/** A kit may be deleted while customers have its parts: their line still names these. */
 const isOfParts = (context: Context, line: PedidoProdutoJson): boolean =>
-  isKit(context.records(ProdutoSchema).find(productIdOf(line)) ?? {});
+  isKit(context.records(ProdutoSchema).find(productIdOf(line)) ?? { composto: Boolean(line.composicao?.length) });
 
 /** What comes back of a kit: the parts that have left stock for it. The first one stands for the custody itself. */
 function partsOfKit(context: Context, { id, itemId, contratoId = "", quantidade = 1 }: CustodiaJson): StockLine[] {

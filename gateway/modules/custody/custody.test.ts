@@ -833,19 +833,23 @@ it("of a rented kit its parts come back, as they have left", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
     pedido: { tipo: "ped", pessoa: { id: "cafe" }, produtos },
   });
-  const stock = () => [table, chair, produtoId].map((id) => Number(products.get(id!).quantidadeEstoqueTotal ?? 0));
+  const stock = () => [table, chair, produtoId].map((id) => Number(products.find(id!)?.quantidadeEstoqueTotal ?? 0));
   const seen = [stock()];
   const [one] = ana.records(CustodiaSchema).list({ match: { produtoId } });
   await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
   seen.push(stock());
   await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
   seen.push(stock());
+  // Another kit has taken its place meanwhile.
+  products.hide(produtoId);
   await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  seen.push(stock());
   await post(`/pedidos/${pedido.id}/cancel`, { reason: "Choveu" });
   expect([...seen, stock()]).toEqual([
     [-2, -8, 0],
     [-1, -4, 0],
     [-2, -8, 0],
+    [-1, -4, 0],
     [0, 0, 0],
   ]);
 });
