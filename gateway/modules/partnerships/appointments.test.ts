@@ -19,6 +19,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { remindCustomers, tellChanges } from "../agenda/reminders.rules.ts";
+import { weekdays } from "../agenda/shared/hours.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { createAccount } from "../portal/accounts.ts";
 
@@ -380,6 +381,27 @@ const close = (clinic: Clinic, ...dates: string[]) =>
     schedule: { exceptions: dates.map((date) => ({ date: `2027-${date}`, reason: "Fechado" })) },
     updateMask: { paths: ["exceptions"] },
   });
+
+it("what comes each month leaves out and names the weekdays on which nobody works, unless it begins on one", async () => {
+  const clinic = new Clinic();
+  const availability = [1, 2, 3, 4, 5].map((day) => ({
+    ...{ startTime: "08:00", endTime: "18:00", active: true },
+    dayOfWeek: weekdays[day - 1],
+  }));
+  await clinic.call("PUT", `/schedules/${clinic.schedule}`, {
+    schedule: { availability },
+    updateMask: { paths: ["availability"] },
+  });
+  clinic.on("01-04");
+  const book = async (day: string) => {
+    const event = { title: "Aparelho", startTime: at(day), scheduleId: clinic.schedule };
+    const series = { ...event, recurrenceRule: "FREQ=MONTHLY;COUNT=4" };
+    return (await clinic.call<{ closedDays: string[] }>("POST", "/agenda/events", { event: series })).closedDays;
+  };
+  // 28 February and 28 March are Sundays.
+  expect(await book("01-28")).toEqual([at("02-28"), at("03-28")]);
+  expect(await book("01-10")).toEqual([]);
+});
 
 it("a series leaves out the days on which the agenda is closed, names them, and has them again once it opens", async () => {
   const clinic = new Clinic();

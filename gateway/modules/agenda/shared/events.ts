@@ -5,7 +5,7 @@ import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/sched
 import { DAY, USUAL_ZONE, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { isClosedAt } from "./hours.ts";
+import { isClosedAt, restsOn } from "./hours.ts";
 import { daysBetween, findDay, readDayId } from "./series.ts";
 
 export const events = (context: Context) => context.records(EventSchema);
@@ -36,7 +36,10 @@ export function zonesOf(context: Context): (scheduleId: string | undefined) => s
 
 type FindDays = (series: EventJson, from: number, to: number) => EventJson[];
 
-/** Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. */
+/**
+ * Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. "Todo mês" and "Todos os dias" also
+ * lead to Sundays, on which nobody is there; who begins on one means it.
+ */
 function dayFinder(context: Context): FindDays {
   const schedules = new Map<string, ScheduleJson>();
   const resources = new Map<string, ResourceJson>();
@@ -50,8 +53,10 @@ function dayFinder(context: Context): FindDays {
     const own = taken.map(({ resourceId: id = "" }) =>
       known(resources, id, () => context.records(ResourceSchema).find(id) ?? {}),
     );
+    const rests = (event: EventJson) => restsOn(schedule, own, timeOf(event.startTime));
+    const mayRest = rests(series);
     return daysBetween(series, from, to, zoneOf(schedule)).filter(
-      ({ startTime }) => !isClosedAt(schedule, own, timeOf(startTime)),
+      (day) => !isClosedAt(schedule, own, timeOf(day.startTime)) && (mayRest || !rests(day)),
     );
   };
 }

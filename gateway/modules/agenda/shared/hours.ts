@@ -121,6 +121,16 @@ export function isClosedAt(schedule: ScheduleJson, resources: readonly ResourceJ
   return isOff(schedule, holidayOf(schedule, day)) || resources.some((resource) => isOff(resource));
 }
 
+/** Whether the agenda, or somebody who takes part, never works on that weekday, and has no extra hours on this day either. */
+export function restsOn(schedule: ScheduleJson, resources: readonly ResourceJson[], moment: number): boolean {
+  const { day } = wallOf(moment, schedule.config?.timezone ?? "");
+  return [schedule, ...resources].some((week: Week) => {
+    const rules = week.availability?.filter(({ active }) => active) ?? [];
+    const works = rules.some(({ dayOfWeek }) => dayOfWeek === weekdays[weekdayOf(day) - 1]);
+    return rules.length > 0 && !works && !exceptionsOn(week, day).some(({ available }) => available);
+  });
+}
+
 /** The hours of the schedule, and within them those that each resource has of its own. */
 export function openHours(schedule: ScheduleJson, resources: readonly ResourceJson[], day: string): Opening {
   const { timezone: zone = "" } = schedule.config ?? {};
