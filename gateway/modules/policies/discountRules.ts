@@ -22,6 +22,8 @@ export interface Piece {
   table?: string;
   /** How much less he pays by it than others for the same. */
   agreed?: Cents;
+  /** Whether its buyer has taken it himself, in the online store: nobody tells him how many of a present are his. */
+  selfServed?: boolean;
   /** When the line was ordered, which decides on the offers that apply to it. Missing: now. */
   at?: Date;
 }
@@ -112,7 +114,10 @@ export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): bool
   const least = toCents(rule.valorVendaMaiorQue);
   if (!least || value < least) return !least;
   if (rule.todosOsItens) return true;
-  const { shares } = discountOf(rule, pieces);
+  const { shares } = discountOf(
+    rule,
+    pieces.map((piece) => ({ ...piece, selfServed: false })),
+  );
   return value - addCents(pieces.map(({ id, gross }) => (shares.get(id) === gross ? gross : 0))) >= least;
 }
 
@@ -161,8 +166,14 @@ export const hasOwnTerms = ({ descontoPercentual, discountValue, pagas }: Descon
  */
 function freePieces({ quantidadeMaiorQue, pagas }: DescontoItemJson, pieces: readonly Piece[]): [Piece, Cents][] {
   const taken = Number(quantidadeMaiorQue);
-  const quantity = pieces.reduce((sum, piece) => sum + piece.quantity, 0);
-  let free = Math.floor(quantity / taken) * (taken - Number(pagas));
+  return cheapest(Math.floor(quantityOf(pieces) / taken) * (taken - Number(pagas)), pieces);
+}
+
+const quantityOf = (pieces: readonly Piece[]): number => pieces.reduce((sum, piece) => sum + piece.quantity, 0);
+
+/** What so many of the pieces cost, the cheapest ones, spread over all of them. */
+function cheapest(count: number, pieces: readonly Piece[]): [Piece, Cents][] {
+  let free = count;
   const price = ({ gross, quantity: count }: Piece) => gross / count;
   let worth = 0;
   for (const piece of pieces.toSorted((a, b) => price(a) - price(b))) {
@@ -178,6 +189,8 @@ interface Reduced {
   piece: Piece;
   /** The rule's entry for the item; missing: the rule's general discount applies. */
   entry?: DescontoItemJson;
+  /** The entry that names it, whoever says what it gives; missing: the rule is for all. */
+  named?: DescontoItemJson;
 }
 
 /** The lines that a rule reduces. Entries for an item win over those for its category, and those for larger quantities over smaller ones. */
@@ -202,7 +215,7 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
     const [entry] = entries.filter((each) => least(each) <= 0 || quantities.get(each)! >= least(each)).sort(byRank);
     if (!entry) return [];
     const own = piece.parts ? { ...piece, gross: piece.gross - piece.parts } : piece;
-    return [{ piece: own, entry: hasOwnTerms(entry) ? entry : undefined }];
+    return [{ piece: own, entry: hasOwnTerms(entry) ? entry : undefined, named: entry }];
   });
 }
 
@@ -244,6 +257,17 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     const parts = share(percentOf(addCents(weights), percent), weights);
     group.forEach((piece, index) => give(piece, parts[index]));
   }
+  // Of what is free, who serves himself gets one, or as many as the offer is for.
+  const fewer = new Set<string>();
+  for (const [named, members] of Map.groupBy(reduced, (each) => each.named)) {
+    const free = members.map(({ piece }) => piece).filter((one) => one.selfServed && cents.get(one.id) === one.gross);
+    const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0));
+    if (!named || quantityOf(free) <= most) continue;
+    for (const [{ id }, part] of cheapest(most, free)) {
+      cents.set(id, part);
+      fewer.add(id);
+    }
+  }
   const plain = reduced.filter(({ entry }) => !entry).map(({ piece }) => piece);
   if (Number(rule.descontoValor ?? 0) > 0 && plain.length) {
     const weights = plain.map(rest);
@@ -267,6 +291,7 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
         !entry?.pagas &&
         (entry || !inMoney) &&
         !taken?.get(piece.id) &&
+        !fewer.has(piece.id) &&
         !agreed.has(piece.id),
     )
     .map((each) => [each.piece.id, percentOfEntry(each)] as const);

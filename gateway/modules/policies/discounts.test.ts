@@ -127,6 +127,16 @@ describe("a rule", () => {
     expect(Object.fromEntries(discountOf(rule, [coffee, tea, cake]).shares)).toEqual(shares),
   );
 
+  it("gives who fills his own cart one of a present, and whom the staff serve as many as they put there", () => {
+    const rule: DescontoJson = { valorVendaMaiorQue: 30, itens: [{ categoriaId: "bebidas", descontoPercentual: 100 }] };
+    const centsOf = (selfServed: boolean) =>
+      discountOf(
+        rule,
+        [coffee, tea, cake].map((one) => ({ ...one, selfServed })),
+      ).cents;
+    expect([centsOf(false), centsOf(true)]).toEqual([7580, 1000]);
+  });
+
   it("comes by priority, then by what it gives", () => {
     const rules: DescontoJson[] = [
       { id: "large", todosOsItens: true, descontoPercentual: 50 },

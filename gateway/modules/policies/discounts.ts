@@ -159,6 +159,7 @@ function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJ
       .map((line): Piece => ({
         ...common(line),
         service: false,
+        selfServed: isFromStore(order),
         itemIds: [line.produtoId!, line.variationProductId ?? ""].filter(Boolean),
         categoryIds: categories(line.produtoId!, false),
       })),
