@@ -13,7 +13,7 @@ import {
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { isDeepStrictEqual } from "node:util";
-import type { TableColumn } from "../../../src/core/fields/table.ts";
+import type { TableColumn, TableLine } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { plainName, withoutZeros, withZeros } from "../../../src/core/format/text.ts";
@@ -28,7 +28,7 @@ import {
 } from "../../../src/modules/products/shared/columns.ts";
 import { precoDeVenda, precosComAVista } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
@@ -259,6 +259,29 @@ function demandNumber(context: Context, { id: productId }: ProdutoJson, quantity
 const hasMoved = (context: Context, produtoId: string) =>
   context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
+/** So many lines tell whose prices a file has. */
+const MANY_LINES = 200;
+
+/** A supplier's list has what the shop pays: with its prices the shop would sell at cost, where most products lose more than half of their margin. */
+function demandOwnPrices(context: Context, lines: readonly TableLine<ImportedProduct>[]): void {
+  const priced = lines.filter(({ record }) => record.valorUnitario && record.precoCusto === undefined);
+  const margins = priced.slice(0, MANY_LINES).flatMap(({ record }) => {
+    const known = codeMembers.some((member) => record[member])
+      ? findByOwnCode(context, record.codigoBarra || record.codigoProduto!)
+      : context.records(ProdutoSchema).list({ match: { nome: record.nome } });
+    const { precoCusto: cost = 0, valorUnitario: price = 0 } = known.length === 1 ? known[0]! : {};
+    const isSold = cost > 0 && price > cost && price !== record.valorUnitario;
+    return isSold ? (record.valorUnitario! - cost) / (price - cost) : [];
+  });
+  const lost = margins.filter((share) => share < 0.5).length;
+  if (lost <= margins.length / 2) return;
+  throw new Refusal(
+    409,
+    "PRECO_DE_CUSTO",
+    `${countText(lost, "produto passaria", "produtos passariam")} a ser vendidos pelo que custam, ou quase. Se a lista é de um fornecedor, volte, e em "Ajustar colunas" escolha "Preço de custo" para a coluna do preço.`,
+  );
+}
+
 async function importProducts(context: Context, request: ImportRequestJson) {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
   if (updateIfExists || overwriteIfExists) context.demand("estoque.produto.altera");
@@ -266,6 +289,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   completeNames(lines);
   checkTwins(lines);
+  if (overwriteIfExists && !request.vendePeloCusto) demandOwnPrices(context, lines);
   const document = {
     origem: "AJUSTE" as const,
     origemId: newId(),

@@ -14,7 +14,7 @@ import { effort } from "../../../src/core/services/effort.ts";
 import { productColumns } from "../../../src/modules/products/shared/columns.ts";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
-import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { fillTemplate } from "./labelPage.ts";
 import addExamples from "./labels.samples.ts";
@@ -74,6 +74,22 @@ describe("import", () => {
     expect(await onCredit(exported)).toBe(71.5);
     expect(await onCredit("Código;Preço;Preço a prazo\r\nV1;70;72")).toBe(72);
     records.remove(id);
+  });
+
+  it("asks before most products would be sold at what they cost, as by a supplier's list", async () => {
+    const prices = { situacao: "ATIVO", precoCusto: 5, valorUnitario: 10 };
+    const ids = ["F1", "F2", "F3"].map(
+      (codigoProduto) => records.create({ nome: codigoProduto, codigoProduto, ...prices }).id!,
+    );
+    const sold = async (text: string, options = {}) => {
+      const [said] = (await outcome(run({ overwriteIfExists: true, ...options }, text))).split(":");
+      return [said, ...ids.map((id) => records.get(id).valorUnitario)];
+    };
+    const list = "Código;Preço\r\nF1;5,40\r\nF2;5,40\r\nF3;11";
+    expect(await sold(list)).toEqual(["PRECO_DE_CUSTO", 10, 10, 10]);
+    expect(await sold("Código;Preço\r\nF1;9\r\nF2;10,80\r\nF3;5,50")).toEqual(["done", 9, 10.8, 5.5]);
+    expect(await sold(list, { vendePeloCusto: true })).toEqual(["done", 5.4, 5.4, 11]);
+    for (const id of ids) records.remove(id);
   });
 
   it("makes each category once, though two people bring their files together", async () => {

@@ -9,6 +9,7 @@ import type {
   ImportRequestJson,
 } from "#schema/produto/service_pb.js";
 import { gridColumns } from "@/core/fields/columns";
+import { insisting } from "@/core/dialogs/answering";
 import { getBase64 } from "@/core/format/files";
 import { formataNumero } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -194,6 +195,9 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT, once }) };
   }
 
+  /** The file whose prices are the shop's own, though near its costs, as its reader has said: it comes in several parts. */
+  private ownPrices?: string;
+
   async importaPorArquivo(
     fileString: string,
     fileName: string,
@@ -208,11 +212,13 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
       validateOnly: false,
     };
     try {
-      return await this.call(
-        calls.import,
-        { fileString, fileName, ...flags, ...options },
-        { timeout: LONG_TIMEOUT, once },
-      );
+      const question = { title: "Lista de um fornecedor?", yes: "São os meus preços de venda" };
+      return await insisting("PRECO_DE_CUSTO", question, (insists) => {
+        if (insists) this.ownPrices = fileName;
+        const vendePeloCusto = this.ownPrices === fileName;
+        const request = { fileString, fileName, ...flags, ...options, vendePeloCusto };
+        return this.call(calls.import, request, { timeout: LONG_TIMEOUT, once });
+      });
     } catch (failure) {
       console.error("Erro ao importar produtos:", failure);
       throw new Error((failure as Error).message, { cause: failure });
