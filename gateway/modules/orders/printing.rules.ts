@@ -298,8 +298,9 @@ rule(
     const prescription = modulo === "pedido_otica_os";
     if (prescription) context.demand("vendas.otica.consulta");
     const measures = modulo === "pedido_impressao_medidas";
-    // Whatever a company calls its own list for the store room, it names no amounts.
-    const isList = modulo === "pedido_impressao" && !/\{valor|\|(moeda|preco)\b/.test(template);
+    // Whatever a company calls its own list for the store room, it names quantities and no amounts.
+    const hasAmounts = /\{valor|\|(moeda|preco)\b/.test(template);
+    const isList = modulo === "pedido_impressao" && template.includes("{quantidade") && !hasAmounts;
     const fetching = modulo === "os_requisicao_pecas" || isList;
     const parts = {
       prescription,
