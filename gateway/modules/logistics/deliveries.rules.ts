@@ -35,7 +35,7 @@ import {
   tripsOf,
   withDeliveryStep,
 } from "./shipments.ts";
-import { tellBilled, tellFailed, withPresentFacts } from "./shipments.rules.ts";
+import { takeBackFailed, tellBilled, tellFailed, withPresentFacts } from "./shipments.rules.ts";
 
 const method = ShipmentService.method;
 
@@ -300,7 +300,8 @@ export function recordDelivery(
     // Store the shipment before the order, whose stock and stage depend on it.
     put(next, false);
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
-    if (!isDelivered) tellFailed(context, shipment, own, failureReason.trim());
+    if (isDelivered) takeBackFailed(context, shipment, own);
+    else tellFailed(context, shipment, own, failureReason.trim());
     // What had come back by the end of the trip was told then.
     if (!isDelivered && isOver && own.deliveryStatus === "DELIVERED")
       tellBilled(context, shipment, orders(context).find(saleOnTruck(own)));

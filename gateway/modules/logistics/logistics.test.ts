@@ -6,6 +6,7 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -546,4 +547,24 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   for (const email of typed) found.push(await reached({ email }));
   expect(found).toEqual([["ciro@casa.example", "outro@x.example"], ["ciro@casa.example"], ["Ciro@Casa.example"]]);
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
+});
+
+it("the word of the week counts no delivery against a driver that the office records after his trip", async () => {
+  ana.records(PersonSchema).create({ name: "Tião" }, "tiao");
+  const { shipment } = await post<{ shipment: ShipmentJson }>("/shipments", { shipment: { driverPersonId: "tiao" } });
+  const [brought, back] = [await sell(2), await sell(3)];
+  await load(shipment.id, brought, 2);
+  await load(shipment.id, back, 3);
+  await leave(shipment.id);
+  await post(`/shipments/${shipment.id}/complete`);
+  const told = () =>
+    [brought, back].map(({ numero }) =>
+      ana
+        .records(NotificationSchema)
+        .list()
+        .some(({ body = "" }) => body.includes(`Pedido Nº ${numero}, carregamento`)),
+    );
+  expect(told()).toEqual([true, true]);
+  await post(`/shipments/${shipment.id}/delivery`, { orderId: brought.id, newStatus: "DELIVERED" });
+  expect(told()).toEqual([false, true]);
 });

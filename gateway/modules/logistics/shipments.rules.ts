@@ -20,7 +20,7 @@ import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
+import { takeBackTold, tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -540,12 +540,28 @@ export function tellFailed(context: Context, shipment: ShipmentJson, one: Shipme
   const order = orders(context).find(saleOnTruck(one));
   if (!order) return;
   tellOfDay(context, failed, "em entregas que não aconteceram", {
-    what: `${documentLabel(order)}, carregamento nº ${shipment.number}: ${reason}`,
-    amount: toCents(order.valorTotal),
+    ...failureOf(order, shipment, reason),
     actionUrl: documentPath(order),
     callsNobody: true,
     by: driverOf(context, shipment),
   });
+}
+
+const UNRECORDED = "sem registro";
+
+const failureOf = (order: PedidoJson, { number }: ShipmentJson, reason: string) => ({
+  what: `${documentLabel(order)}, carregamento nº ${number}: ${reason}`,
+  amount: toCents(order.valorTotal),
+});
+
+/** The customer has got his goods after all, as the office corrects it: the word of the week no longer counts them against the driver. */
+export function takeBackFailed(context: Context, shipment: ShipmentJson, one: ShipmentOrderJson): void {
+  const order = orders(context).find(saleOnTruck(one));
+  const { id: userId = "" } = driverOf(context, shipment) ?? {};
+  const { failureReason = "", attemptedAt } = one.attempts?.at(-1) ?? {};
+  const at = attemptedAt ?? shipment.completedAt;
+  if (!order || !at) return;
+  takeBackTold(context, { ...failureOf(order, shipment, failureReason || UNRECORDED), userId, at });
 }
 
 /** Who answers for what was on the road: the driver, or else the carrier; as a user if he is one. */
@@ -579,8 +595,7 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
   // Who records nothing may have been paid as well.
-  for (const one of back)
-    if (one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, "sem registro");
+  for (const one of back) if (one.deliveryStatus === "OUT_FOR_DELIVERY") tellFailed(context, stored, one, UNRECORDED);
   return shipments(context).get(stored.id!);
 }
 
