@@ -18,6 +18,7 @@ import { makeInstalments } from "../../../src/modules/stock/shared/instalments.t
 import type { Context } from "../../core/context.ts";
 import { changeNotices, inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { typedBefore } from "../nfe/shared/acceptance.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { correctDocument } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -512,6 +513,16 @@ it("goods that somebody has counted at their own record come in no second time w
     .get(id!)
     .eventos?.map(({ descricao }) => descricao);
   expect(told?.join()).toMatch(/Confira antes de pagar: a conta nº .*3\.750,00/);
+});
+
+it("a supplier's monthly note is known by the bills that were typed with each of his deliveries", async () => {
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Protec" });
+  for (const valor of [250, 310]) {
+    const contas = { descricao: "Coroa", valor, vencimento: startOf(addDays(today(), 40)), pessoaId };
+    await shop.call(ana, "POST", "/contas", { tipo: "pag", contas });
+  }
+  const note = { pessoa: { id: pessoaId }, duplicatas: [{ valor: 560, vencimento: startOf(today()) }] };
+  expect(typedBefore(ana, note)).toHaveLength(2);
 });
 
 it("goods that lay in the stock with which the company began come in no second time with their older note", async () => {

@@ -48,6 +48,7 @@ import {
   capital,
   dateBack,
   describe,
+  gatheredBy,
   keepTitle,
   methodOf,
   type Payment,
@@ -139,17 +140,6 @@ const own = (contas: ContasJson): ContasJson =>
 /** Switching on automatic settlement needs the right to settle titles. */
 function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson, before: ContasJson = {}): void {
   if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
-}
-
-/** What a supplier, such as a laboratory, bills together at the month's end, while somebody has entered each of his deliveries. */
-function gatheredBy(context: Context, { pessoaId, valor, tipoMoeda }: ContasJson): ContasJson[] {
-  const open = titles(context)
-    .list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "createdAt" }] })
-    .filter((one) => !isRecurring(one) && isSameCurrency(one.tipoMoeda, tipoMoeda));
-  const months = Map.groupBy(open, ({ createdAt = "" }) => dayOf(createdAt).slice(0, 7));
-  const isBilled = (list: readonly ContasJson[]) =>
-    list.length > 1 && toCents(sum(list.map(({ valorAberto }) => valorAberto))) === toCents(valor);
-  return [open, ...months.values()].find(isBilled) ?? [];
 }
 
 /** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. Answers them, and how they are called. */

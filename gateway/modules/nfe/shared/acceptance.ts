@@ -47,6 +47,7 @@ import { setOffByNote, takeBackNotesSetOff } from "../../titles/shared/owedBack.
 import {
   dateBack,
   forgetTakenBack,
+  gatheredBy,
   keepTitle,
   likeTitle,
   makeTitles,
@@ -611,6 +612,7 @@ export function typedBefore(context: Context, { pessoa, duplicatas = [], dataHor
         likeTitle(context, { tipo: "pag", pessoaId, valor, vencimento }, { onlyTyped: true }) ?? [],
     ),
     ...withGoods.filter(({ origem, baixadoSistema }) => !origem && !baixadoSistema),
+    ...gatheredBy(context, { pessoaId, valor: sum(amounts) }).filter(({ origem }) => !origem),
   ];
   return [...new Set(known.map(titleLabel))].map(
     (label) => `Confira antes de pagar: ${label} pode ser a mesma cobrança desta nota.`,

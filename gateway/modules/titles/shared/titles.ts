@@ -236,6 +236,17 @@ export function likeTitle(
   return known || tipo !== "pag" ? known : likeliestUnnamed(near(pessoaId ? { valor } : {}), title);
 }
 
+/** What a supplier, such as a laboratory, bills together at the month's end, while somebody has entered each of his deliveries. */
+export function gatheredBy(context: Context, { pessoaId, valor, tipoMoeda }: ContasJson): ContasJson[] {
+  const open = titles(context)
+    .list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "createdAt" }] })
+    .filter((one) => !isRecurring(one) && isSameCurrency(one.tipoMoeda, tipoMoeda));
+  const months = Map.groupBy(open, ({ createdAt = "" }) => dayOf(createdAt).slice(0, 7));
+  const isBilled = (list: readonly ContasJson[]) =>
+    list.length > 1 && toCents(sum(list.map(({ valorAberto }) => valorAberto))) === toCents(valor);
+  return [open, ...months.values()].find(isBilled) ?? [];
+}
+
 /** A title that a document makes. `key` identifies it within the document: "entrada", a payment's id, "2". */
 export interface TitleLine extends ContasJson {
   key: string;
