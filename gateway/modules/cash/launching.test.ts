@@ -2988,17 +2988,19 @@ it("a company that keeps a tax of what it owes leaves nothing open, but a person
 
 it("a town or the Union leaves nothing open either, though it keeps taxes of goods that nobody else does", async () => {
   const bank = makeBank();
-  const debts = [owe("rec", "Municipio de Angico", 2300), owe("rec", "Universidade Federal do Sertao", 8760)];
-  for (const id of debts) {
-    const { pessoaId = "", pessoaNome: name } = titles(ana).get(id);
-    ana.records(PersonSchema).update(pessoaId, { name, cpfCnpj: "11222333000181" });
-  }
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const sell = (nome: string, valorUnitario: number) => {
+    const { id } = ana.records(PersonSchema).create({ name: nome, cpfCnpj: "11222333000181" });
+    const produtos = [{ id: "1", nome: "Papel", quantidade: 1, valorUnitario }];
+    return createOrder(ana, { tipo: "ped", pessoa: { id, nome }, produtos }).id!;
+  };
+  const sales = [sell("Municipio de Angico", 2300), sell("Universidade Federal do Sertao", 8760)];
   await bank.says(
     [2, 2272.4, "TED RECEBIDA MUNICIPIO DE ANGICO"],
     [1, 8247.54, "ORDEM BANCARIA UNIVERSIDADE FEDERAL DO SERTAO"],
   );
   for (const amount of [2272.4, 8247.54]) expect(await launched(bank, amount, "SIM")).toBe("done");
-  expect(debts.map(isPaid)).toEqual([true, true]);
+  expect(sales.map((id) => orders(ana).get(id).situacao)).toEqual(["FECHADO", "FECHADO"]);
 });
 
 it("a company that keeps a tax of its contract's month leaves nothing open there either", async () => {

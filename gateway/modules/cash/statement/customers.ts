@@ -324,26 +324,10 @@ const asTold: Way = (asked, account) => {
  * What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. Public bodies
  * have rates of their own, and keep them of goods as well: towns and states the IRRF alone, those of the Union all four.
  */
-const WITHHELD = [
-  1,
-  1.5,
-  2,
-  2.5,
-  3,
-  3.5,
-  4,
-  4.65,
-  5,
-  6.15,
-  8.15,
-  9.65,
-  11,
-  11.15,
-  ...[0.24, 1.2, 2.4, 4.8],
-  ...[4.89, 5.85, 7.05, 9.45],
-];
+const WITHHELD = [1, 1.5, 2, 2.4, 2.5, 3, 3.5, 4, 4.65, 4.8, 5, 6.15, 7.05, 8.15, 9.45, 9.65, 11, 11.15];
+const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
-/** A sale of goods without any work: nobody keeps taxes of it, and what is missing is still owed. */
+/** A sale of goods without any work: only public bodies keep taxes of it, and whatever else is missing is still owed. */
 function isGoodsAlone(context: Context, { title, sale }: Invoice): boolean {
   const { produtos = [], servicos = [], temProdutoServico } = sale ?? orders(context).find(title?.origemId ?? "") ?? {};
   return produtos.length > 0 && !servicos.length && !temProdutoServico;
@@ -352,11 +336,12 @@ function isGoodsAlone(context: Context, { title, sale }: Invoice): boolean {
 /** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
-  const isWithheld = (owed: Cents) => WITHHELD.some((rate) => Math.abs(owed - percentOf(owed, rate) - paid) <= 1);
+  const isWithheld = (one: Invoice) =>
+    [...OF_GOODS, ...(isGoodsAlone(context, one) ? [] : WITHHELD)].some(
+      (rate) => Math.abs(one.owed - percentOf(one.owed, rate) - paid) <= 1,
+    );
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const own = account
-    .map(withoutFine)
-    .find((one) => isWithheld(one.owed) && isCompanys(one) && !isGoodsAlone(context, one));
+  const own = account.map(withoutFine).find((one) => isCompanys(one) && isWithheld(one));
   return (
     own && {
       question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
