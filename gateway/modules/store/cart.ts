@@ -192,6 +192,44 @@ export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJ
 /** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces of each product. */
 const MOST_KEPT = 5;
 
+/** So often guests have kept as much in vain lately, and they keep one piece less: with codes that he never pays, a rival could empty the store. */
+const IN_VAIN = 3;
+const HOUR = 3_600_000;
+/** Most ended codes that are looked at. */
+const MOST_ENDED = 50;
+
+/** The carts whose Pix codes ended within the last hour without a payment, one for each code. */
+function unpaidLately(context: Context): PedidoJson[] {
+  const now = Date.now();
+  const ended = context.records(TransactionSchema).list({
+    match: {
+      paymentType: "PIX",
+      status: ["TRANSACTION_STATUS_PENDING", "TRANSACTION_STATUS_EXPIRED", "TRANSACTION_STATUS_CANCELED"],
+    },
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: new Date(now - HOUR).toISOString() },
+      { fieldName: "expiration", operator: "LT", value: new Date(now).toISOString() },
+    ],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_ENDED,
+  });
+  return ended.flatMap(({ originId = "" }) => {
+    const cart = orders(context).find(originId);
+    return cart?.tipo === "cart" ? cart : [];
+  });
+}
+
+/** What the goods of these carts need of the stock; of a boleto's no more than `MOST_KEPT` of each. */
+function neededFor(context: Context, carts: readonly PedidoJson[], most: number): Map<string, number> {
+  const needed = new Map<string, number>();
+  for (const line of carts.flatMap(({ produtos = [] }) => produtos)) {
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
+    for (const { produtoId, quantidade } of product ? partsInStock(context, product, Number(line.quantidade ?? 0)) : [])
+      needed.set(produtoId, (needed.get(produtoId) ?? 0) + Math.min(quantidade, most));
+  }
+  return needed;
+}
+
 /**
  * Quantities reserved by other carts: paid ones that are not booked yet, and those with an open Pix code or boleto. Open card forms reserve
  * nothing, since the stock is checked right before charging.
@@ -203,22 +241,24 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
     .list({ match: { status: "TRANSACTION_STATUS_PENDING", paymentType: ["PIX", "BOLETO"] } })
     .filter(({ expiration }) => !expiration || expiration > now);
   const hanging = hangingCharges(context.store).filter(({ orgId }) => orgId === context.orgId);
-  const held = new Map<string, number>();
-  const urgent = new Set(
-    [...promised.filter(({ paymentType }) => paymentType !== "BOLETO"), ...hanging].map(({ originId }) => originId),
-  );
-  for (const originId of new Set([...promised, ...hanging].map((charge) => charge.originId ?? ""))) {
+  const paying = new Set([...promised.filter(({ paid }) => paid), ...hanging].map(({ originId }) => originId));
+  const coded = new Set(promised.filter(({ paymentType }) => paymentType === "PIX").map(({ originId }) => originId));
+  const carts = [...new Set([...promised, ...hanging].map((charge) => charge.originId ?? ""))].flatMap((originId) => {
     const cart = originId !== ownId ? orders(context).find(originId) : undefined;
-    if (cart?.tipo !== "cart") continue;
-    const most = urgent.has(originId) || cart.pessoa?.identificado ? Infinity : MOST_KEPT;
-    for (const line of cart.produtos ?? []) {
-      const product = context.records(ProdutoSchema).find(productIdOf(line));
-      for (const { produtoId, quantidade } of product
-        ? partsInStock(context, product, Number(line.quantidade ?? 0))
-        : [])
-        held.set(produtoId, (held.get(produtoId) ?? 0) + Math.min(quantidade, most));
-    }
-  }
+    return cart?.tipo === "cart" ? cart : [];
+  });
+  const {
+    sure = [],
+    code = [],
+    boleto = [],
+  } = Object.groupBy(carts, ({ id, pessoa }) =>
+    paying.has(id) || pessoa?.identificado ? "sure" : coded.has(id) ? "code" : "boleto",
+  );
+  const [held, byCode] = [neededFor(context, sure, Infinity), neededFor(context, code, Infinity)];
+  const inVain = byCode.size ? neededFor(context, unpaidLately(context), Infinity) : new Map<string, number>();
+  const add = (id: string, quantity: number) => held.set(id, (held.get(id) ?? 0) + quantity);
+  for (const [id, quantity] of neededFor(context, boleto, MOST_KEPT)) add(id, quantity);
+  for (const [id, quantity] of byCode) add(id, Math.max(0, quantity - Math.floor((inVain.get(id) ?? 0) / IN_VAIN)));
   return held;
 }
 

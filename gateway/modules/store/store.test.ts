@@ -305,6 +305,26 @@ it("promises the last piece to one code at a time, and frees it when that ends u
   ana.records(ProdutoSchema).update("unico", { ...ana.records(ProdutoSchema).get("unico"), situacao: "INATIVO" });
 });
 
+it("codes that keep the same pieces again and again, and are never paid, leave them to those who pay", async () => {
+  product("cobicado", "Geleia cobiçada", 40, 3);
+  const charges = ana.records(TransactionSchema);
+  const take = async (quantity: number) => {
+    const { id = "" } = await add("cobicado", { quantity });
+    return pay(id, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  };
+  const answers: string[] = [];
+  for (let round = 0; round < 3; round++) {
+    const { transactionId = "" } = await take(3);
+    answers.push(await outcome(take(1)));
+    charges.update(transactionId, {
+      ...charges.get(transactionId),
+      expiration: new Date(Date.now() - 1).toISOString(),
+    });
+  }
+  expect(answers).toEqual([expect.stringContaining("outra pessoa está pagando"), "done", "done"]);
+  ana.records(ProdutoSchema).update("cobicado", { ...ana.records(ProdutoSchema).get("cobicado"), situacao: "INATIVO" });
+});
+
 it("a guest's boleto keeps a few pieces for him, and leaves the others to those who pay", async () => {
   product("farto", "Geleia farta", 40, 50);
   const [a, b] = [await add("farto"), await add("farto")];
