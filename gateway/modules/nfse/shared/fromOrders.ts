@@ -164,8 +164,10 @@ function payerBefore(
 ): NfseJson["tomador"] {
   const last = earlier.findLast(({ situacao }) => situacao === "SITUACAO_AUTORIZADA");
   const before = last && orders(context).find(ordersOf(last)[0] ?? "")?.pessoa;
-  const { id = "", cpfCnpj } = last?.tomador ?? {};
-  const isCustomer = [onlyCpfCnpj(before?.cpfCnpj), customer?.cpfCnpj].includes(cpfCnpj);
+  const { id = "", nome, cpfCnpj } = last?.tomador ?? {};
+  // His own document may have been corrected since.
+  const isCorrected = Boolean(customer?.cpfCnpj) && nome === customer!.nome;
+  const isCustomer = isCorrected || [onlyCpfCnpj(before?.cpfCnpj), customer?.cpfCnpj].includes(cpfCnpj);
   if (!cpfCnpj || isCustomer || before?.id !== sale.pessoa?.id) return undefined;
   const person = context.records(PersonSchema).find(id);
   return onlyCpfCnpj(person?.cpfCnpj) === cpfCnpj ? customerOf(person!) : last!.tomador;
