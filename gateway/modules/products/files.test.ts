@@ -2,7 +2,7 @@ import "./files.rules.ts";
 import "./labels.rules.ts";
 import "./products.rules.ts";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
-import type { ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
+import { EtiquetaSchema, type ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ExportProductsResponseJson, ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -453,6 +453,14 @@ describe("label pages", () => {
     const before = await names();
     addExamples(context, "small");
     expect([before.length, await names()]).toEqual([4, before]);
+  });
+
+  it("by the system's models are brought up to date, while a company that offers one no more keeps it put away", async () => {
+    const labels = context.records(EtiquetaSchema);
+    const [first] = labels.list({ match: { registroPadrao: true } });
+    labels.update(first!.id!, { ...first, template: "antes", disponivel: false });
+    await companies.call(context, "POST", "/etiquetas/list");
+    expect(labels.get(first!.id!)).toMatchObject({ template: first!.template, disponivel: false });
   });
 
   const template = writeTemplate({

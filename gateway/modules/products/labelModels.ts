@@ -11,6 +11,7 @@ const dadosTeste = JSON.stringify(
       CodigoBarra: "7891000100103",
       CodigoProduto: "1001",
       Preco: 32.9,
+      PrecoVenda: "R$ 32,90",
       PrecoAvista: "R$ 32,90",
     },
     {
@@ -19,6 +20,7 @@ const dadosTeste = JSON.stringify(
       CodigoBarra: "7891000055120",
       CodigoProduto: "1002",
       Preco: 28.5,
+      PrecoVenda: "R$ 28,50",
       PrecoAvista: "R$ 28,50",
     },
     {
@@ -27,6 +29,7 @@ const dadosTeste = JSON.stringify(
       CodigoBarra: "",
       CodigoProduto: "1003",
       Preco: 74.9,
+      PrecoVenda: "R$ 74,90",
       PrecoAvista: "R$ 74,90",
     },
   ],
@@ -71,7 +74,7 @@ const layout = (nome: string, descricao: string, largura: number, altura: number
         { tipo: "barra", src: "Codigo", cfg: { horizontal: 4, vertical: 7 * scale, alturaCodBarras: 8 * scale } },
         {
           tipo: "texto",
-          src: "PrecoAvista",
+          src: "PrecoVenda",
           cfg: {
             horizontal: Math.round(largura / 2),
             vertical: altura - 6,
@@ -86,10 +89,10 @@ const layout = (nome: string, descricao: string, largura: number, altura: number
   ),
 });
 
-/** Adds the models, once: either with the examples, or when the company first lists its models. */
+/** Adds the models, either with the examples, or when the company first lists its models, and brings older ones up to date. */
 export function addLabelModels(context: Context): void {
   const records = context.records(EtiquetaSchema);
-  if (records.exists({ match: { registroPadrao: true } })) return;
+  const known = records.list({ match: { registroPadrao: true } });
   const models = [
     page(
       "Preço e código, 3 colunas",
@@ -104,7 +107,12 @@ export function addLabelModels(context: Context): void {
     layout("Etiquetadora 100 × 50 mm", "Etiqueta grande para caixas", 100, 50, 2),
   ];
   context.transaction(() => {
-    for (const model of models)
-      records.create({ ...model, dadosTeste, modulo: "produto", disponivel: true, registroPadrao: true });
+    for (const model of models) {
+      const stored = known.find(({ nome }) => nome === model.nome);
+      if (!known.length)
+        records.create({ ...model, dadosTeste, modulo: "produto", disponivel: true, registroPadrao: true });
+      else if (stored && stored.template !== model.template)
+        records.update(stored.id!, { ...stored, template: model.template, dadosTeste });
+    }
   });
 }

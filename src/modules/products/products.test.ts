@@ -325,6 +325,12 @@ describe("labels", () => {
     expect(prices.map(({ PrecoAprazo }) => PrecoAprazo)).toEqual(["R$ 12,00", "R$ 12,00", "R$ 15,00"]);
   });
 
+  it("show what the till charges where goods usually are sold on credit, with less for cash", () => {
+    const product = { valorUnitario: 100, precoVendaAprazo: 110, variations: { m: { id: "m" } } };
+    for (const row of [labelRow(product, "aprazo"), ...labelRows(product, "aprazo")])
+      expect(row).toMatchObject({ Preco: 110, PrecoVenda: "R$ 110,00", PrecoAvista: "R$ 100,00" });
+  });
+
   it("tell the variations of a product apart", () => {
     const variations = {
       m: { id: "m", displayName: "M", sku: "C1-1", quantity: 3 },

@@ -34,7 +34,7 @@ export const newLayout = (): LabelLayout => ({
     { tipo: "barra", src: "Codigo", cfg: { horizontal: 4, vertical: 8, alturaCodBarras: 10 } },
     {
       tipo: "texto",
-      src: "PrecoAvista",
+      src: "PrecoVenda",
       cfg: { horizontal: 30, vertical: 21, numeroFonte: 3, multiplicadorVertical: 2 },
     },
   ],

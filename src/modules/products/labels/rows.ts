@@ -11,13 +11,15 @@ export interface LabelRow {
   CodigoBarra: string;
   CodigoProduto: string;
   CodigoReferencia: string;
+  /** What the till charges unless told otherwise: on credit, if that is the company's usual price. */
+  PrecoVenda: string;
   PrecoAvista: string;
   PrecoAprazo: string;
   PrecoVarejo: string;
   PrecoAtacado: string;
   /** How many labels the row wants. */
   QtdeEtiqueta: number;
-  /** What the visual editor's fields show: a code that can be scanned, and the price as a number. */
+  /** What the visual editor's fields show: a code that can be scanned, and the till's price as a number. */
   Codigo: string;
   Preco: number;
   /** How many pieces the shop has. */
@@ -25,12 +27,13 @@ export interface LabelRow {
   [key: string]: unknown;
 }
 
-export const labelRow = (product: ProdutoJson): LabelRow => ({
+export const labelRow = (product: ProdutoJson, usual = ""): LabelRow => ({
   id: product.id ?? "",
   Nome: product.nome ?? "",
   CodigoBarra: product.codigoBarra ?? "",
   CodigoProduto: product.codigoProduto ?? "",
   CodigoReferencia: product.codes?.[0] || product.codigoReferencia || "",
+  PrecoVenda: unitPriceText(precoDeVenda(product, usual)),
   PrecoAvista: unitPriceText(product.valorUnitario),
   // What the till charges: the cash price may have changed alone.
   PrecoAprazo: unitPriceText(precoDeVenda(product, "aprazo")),
@@ -38,23 +41,26 @@ export const labelRow = (product: ProdutoJson): LabelRow => ({
   PrecoAtacado: unitPriceText(precoDeVenda(product, "atacado")),
   QtdeEtiqueta: 1,
   Codigo: product.codigoBarra || product.codigoProduto || "",
-  Preco: product.valorUnitario ?? 0,
+  Preco: precoDeVenda(product, usual),
   Estoque: Math.max(0, Math.trunc(product.quantidadeEstoqueTotal ?? 0)),
 });
 
 /** A product that varies gets a label for each variation on sale: one for all of them would not tell the sizes apart. */
-export function labelRows(product: ProdutoJson): LabelRow[] {
+export function labelRows(product: ProdutoJson, usual?: string): LabelRow[] {
   const variations = activeVariations(product);
-  if (!variations.length) return [labelRow(product)];
+  if (!variations.length) return [labelRow(product, usual)];
   return variations.map((entry) =>
-    labelRow({
-      ...product,
-      ...chosenVariation(product, entry),
-      nome: variationLineName(product.nome, entry.displayName),
-      codigoBarra: entry.barcode,
-      codigoProduto: entry.sku || entry.code,
-      quantidadeEstoqueTotal: entry.quantity,
-    }),
+    labelRow(
+      {
+        ...product,
+        ...chosenVariation(product, entry),
+        nome: variationLineName(product.nome, entry.displayName),
+        codigoBarra: entry.barcode,
+        codigoProduto: entry.sku || entry.code,
+        quantidadeEstoqueTotal: entry.quantity,
+      },
+      usual,
+    ),
   );
 }
 
