@@ -2,9 +2,11 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { MONTHS } from "../../../../src/core/format/calendar.ts";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween } from "../../../../src/core/money/dueDates.ts";
@@ -295,6 +297,40 @@ const SINCE_LAST = 28;
 /** Nobody gives a supplier an odd amount in advance. */
 const ROUND = 50_00;
 
+/** Whoever got more payments than this of late is paid without bills, such as a helper each week. */
+const MOST_OF_JOB = 2;
+const JOB_DAYS = 90;
+
+/** Whether a payment was taken off one of his bills. */
+const isTakenOff = (context: Context, pessoaId: string | undefined, { id = "" }: MovimentoCaixaJson): boolean =>
+  titles(context).exists({
+    match: { pessoaId },
+    conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
+  });
+
+/**
+ * What a driver, painter or carpenter with his own account got before his job: he writes his bill for all of it afterwards. It is a round sum, and
+ * leaves him a fifth or more.
+ */
+function sentForJob(context: Context, title: ContasJson): Advance[] {
+  const { origem, periodicidade, pessoaId, valor, createdAt } = title;
+  if (origem || periodicidade || !pessoaId || !createdAt) return [];
+  if (onlyCpfCnpj(context.records(PersonSchema).find(pessoaId)?.cpfCnpj).length !== 11) return [];
+  const sent = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: "EXTRATO", planoContaId: ["", usualPlaces(context, false).planoContaId ?? ""] },
+      conditions: [...around([createdAt], JOB_DAYS, 0), { fieldName: "valor", operator: "LT", value: "0" }],
+    })
+    .filter((one) => isStanding(one) && !isForeign(one.tipoMoeda) && isSentTo(one, title))
+    .filter((one) => !isCalledAdvance(one, title) && !isTakenOff(context, pessoaId, one));
+  if (sent.length > MOST_OF_JOB) return [];
+  const since = addDays(dayOf(createdAt), -SINCE_LAST);
+  const given = sent.filter((one) => dayOf(one.createdAt!) >= since && toCents(one.valor) % ROUND === 0).map(asAdvance);
+  const share = addCents(given.map(({ amount }) => amount)) / toCents(valor);
+  return share >= 0.1 && share <= 0.8 ? given : [];
+}
+
 /**
  * What somebody got by bank, where nobody has said what it was: launched from the statement, an advance bears only the bank's words. Of a wage it
  * is a tenth to half since the last one, for less is given beside it, such as for meals and fares. Of goods that came later without a note, it is
@@ -304,7 +340,8 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
   const { origem, valor, vencimento, createdAt } = title;
   const isForWork = isWage(title);
   const asked = isForWork ? vencimento : origem === "ENTRADA" && createdAt;
-  if (!asked || besideWage(title.descricao)) return [];
+  if (besideWage(title.descricao)) return [];
+  if (!asked) return isForWork ? [] : sentForJob(context, title);
   const [least, most] = isForWork ? [Number(valor) / 10, Number(valor) / 2] : [fromCents(ROUND), Number(valor)];
   return context
     .records(MovimentoCaixaSchema)
@@ -330,15 +367,10 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
 /** What is sent each month, and came off nothing before, is a wage beside the commissions. */
 function isWageBeside(context: Context, { valor, createdAt = "" }: MovimentoCaixaJson, title: ContasJson): boolean {
   const { pessoaId } = title;
-  const isTakenOff = ({ id = "" }: MovimentoCaixaJson) =>
-    titles(context).exists({
-      match: { pessoaId },
-      conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: takenOff(id) }],
-    });
   return context
     .records(MovimentoCaixaSchema)
     .list({ match: { valor }, conditions: around([createdAt], ADVANCE_DAYS, -20) })
-    .some((one) => isStanding(one) && isSentTo(one, title) && !isTakenOff(one));
+    .some((one) => isStanding(one) && isSentTo(one, title) && !isTakenOff(context, pessoaId, one));
 }
 
 /** Whether it stands with the commissions, or is called one. */

@@ -461,6 +461,31 @@ it("asks about a fixed wage of the month in which somebody was on holiday, for w
   expect(shop.inSafe()).toBe(-4 * 2000 - 2 * 2666.67 - 666.67);
 });
 
+it("takes off a hired driver's bill what was sent him before the trip, but nothing of a helper's money of each week", async () => {
+  const shop = makeShop("trips");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const pays = (name: string, cpfCnpj: string, sent: [ago: number, amount: number][], valor: number) => {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name, cpfCnpj });
+    for (const [ago, amount] of sent)
+      postMovement(ana, {
+        ...{ account: shop.safe, amount: -amount * 100, source: "EXTRATO", sourceId: newId(), key: newId() },
+        ...{ createdAt: new Date(Date.now() - ago * 86_400_000).toISOString(), descricao: `PIX ENVIADO ${name}` },
+        tipoPagamento: "TRANSFERENCIA BANCARIA",
+      });
+    const [bill] = makeTitles(ana, { tipo: "pag" }, [
+      { key: "1", descricao: "Frete", valor, pessoaId, pessoaNome: name },
+    ]);
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento }));
+  };
+  expect(await pays("Osmar Dias", "39053344705", [[3, 700]], 1500)).toMatch(
+    /já recebeu R\$\s700,00 .* agora R\$\s800,00/,
+  );
+  const weekly: [number, number][] = [1, 8, 15].map((ago) => [ago, 150]);
+  expect(await pays("Tico Alves", "52998224725", weekly, 900)).toBe("done");
+});
+
 it("asks once about the advance of each month, where the wage is entered without it", async () => {
   const shop = makeShop("halves");
   const { ana } = shop.people;
