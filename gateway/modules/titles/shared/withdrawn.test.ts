@@ -465,7 +465,7 @@ it("takes off a hired driver's bill what was sent him before the trip, but nothi
   const shop = makeShop("trips");
   const { ana } = shop.people;
   const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
-  const pays = (name: string, cpfCnpj: string, sent: [ago: number, amount: number][], valor: number) => {
+  const pays = async (name: string, cpfCnpj: string, sent: [ago: number, amount: number][], valor: number) => {
     const { id: pessoaId } = ana.records(PersonSchema).create({ name, cpfCnpj });
     for (const [ago, amount] of sent)
       postMovement(ana, {
@@ -473,11 +473,10 @@ it("takes off a hired driver's bill what was sent him before the trip, but nothi
         ...{ createdAt: new Date(Date.now() - ago * 86_400_000).toISOString(), descricao: `PIX ENVIADO ${name}` },
         tipoPagamento: "TRANSFERENCIA BANCARIA",
       });
-    const [bill] = makeTitles(ana, { tipo: "pag" }, [
-      { key: "1", descricao: "Frete", valor, pessoaId, pessoaNome: name },
-    ]);
+    const typed = { descricao: "Frete", valor, pessoaId, pessoaNome: name, vencimento: new Date().toISOString() };
+    const { contas } = await call<{ contas: ContasJson }>(ana, "POST", "/contas", { tipo: "pag", contas: typed });
     const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
-    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento }));
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: contas.id, pagamento }));
   };
   expect(await pays("Osmar Dias", "39053344705", [[3, 700]], 1500)).toMatch(
     /já recebeu R\$\s700,00 .* agora R\$\s800,00/,
