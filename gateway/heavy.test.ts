@@ -1,9 +1,12 @@
 /** Whatever one user sends, everybody else is answered meanwhile: also in a company that has just begun. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "./core/context.ts";
@@ -36,6 +39,7 @@ beforeAll(async () => {
       .records(PedidoSchema)
       .create({ tipo: "ped", numero: number + 1, situacao: "FECHADO", pessoa: { nome: "Ana" }, produtos });
   }
+  boss.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   boss.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent: "<p>Oi</p>" }, "mailing");
   boss.records(SegmentSchema).create({ name: "Todos" }, "all");
   const { codigo } = await companies.call<{ codigo: string }>(boss, "POST", "/posto/pista/pareamento/inicia");
@@ -226,6 +230,22 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
         participantIds: [`z${place}@x.example`],
       })),
     }),
+  ],
+  [
+    "thousands of debts that are received together",
+    "/contas/faturamento-conjunto",
+    () => {
+      const debt = { tipo: "rec", situacao: "PENDENTE", valor: 90, vencimento: new Date().toISOString() } as const;
+      const spent = {
+        source: "MANUAL",
+        tipoPagamento: "DINHEIRO",
+        valor: -5,
+        createdAt: new Date().toISOString(),
+      } as const;
+      boss.transaction(() => many(5000, () => boss.records(MovimentoCaixaSchema).create(spent)));
+      const ids = boss.transaction(() => many(3000, () => boss.records(ContasSchema).create(debt).id));
+      return { ids, formaPagamentoId: "cash" };
+    },
   ],
   [
     "a list of 90,000 ids",

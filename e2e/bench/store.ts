@@ -133,9 +133,11 @@ const fillUp = (number: number): AbastecimentoJson => {
 
 /** The latest cycle of a contract; those that are due have their money open. */
 const contract = (number: number): PedidoJson => {
+  const id = newId();
   const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
   const isDue = number <= DUE;
   return {
+    id,
     tipo: "TIPO_CONTRACT",
     numero: number,
     situacao: isDue ? "PENDENTE" : "FECHADO",
@@ -148,6 +150,7 @@ const contract = (number: number): PedidoJson => {
     ],
     contract: {
       number: `A-${number}`,
+      firstId: id,
       type: "CONTRACT_TYPE_PRE_PAID",
       recurrenceType: "MONTHLY",
       recurrenceIncrement: 1,
@@ -184,7 +187,10 @@ async function prepare(): Promise<void> {
         personId: digits(number),
         personName: `Titular ${digits(number)}`,
       });
-    for (let number = 1; number <= CONTRACTS; number++) put(PedidoSchema, contract(number));
+    for (let number = 1; number <= CONTRACTS; number++) {
+      const made = contract(number);
+      put(PedidoSchema, made, made.id);
+    }
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, person(number));

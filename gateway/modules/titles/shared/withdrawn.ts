@@ -86,14 +86,18 @@ const cashGone = (context: Context, cents: Cents, more: FilterJson = {}): Movime
     orderBy: [{ fieldName: "code" }],
   });
 
+/** Cash leaves for what the company owes, and not for what others owe it. */
+const mayHaveTaken = ({ tipo, tipoMoeda }: ContasJson): boolean => tipo === "pag" && !isForeign(tipoMoeda);
+
 /** What of it may have been for this bill. */
 function withdrawalsFor(
   context: Context,
   title: ContasJson,
   cents: Cents,
-  gone: readonly MovimentoCaixaJson[] = cashGone(context, cents),
+  known?: readonly MovimentoCaixaJson[],
 ): MovimentoCaixaJson[] {
-  if (title.tipo !== "pag" || isForeign(title.tipoMoeda)) return [];
+  if (!mayHaveTaken(title)) return [];
+  const gone = known ?? cashGone(context, cents);
   const isUnnamed = isUnnamedIn(context);
   const since = isOfDelivery(title) ? daysBefore(Date.parse(title.createdAt!), DAYS) : sinceDays(DAYS);
   const isGone = (movement: MovimentoCaixaJson) =>
@@ -214,6 +218,7 @@ function withdrawalFor(
   payment: Payment,
   gone?: readonly MovimentoCaixaJson[],
 ): MovimentoCaixaJson | undefined {
+  if (!mayHaveTaken(title)) return undefined;
   if (!methodOf(context, payment.formaPagamentoId) || paymentOf(title, payment.id)) return undefined;
   const cents = paidBy(title, payment);
   const isUnnamed = isUnnamedIn(context);
