@@ -25,7 +25,8 @@ import { priceOfFound } from "../titles/shared/soldLetters.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { isLatest } from "../contracts/shared/cycles.ts";
 import { renew } from "../contracts/shared/renewal.ts";
-import { createOrder, orders } from "../orders/shared/orders.ts";
+import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
 import {
   bookPayment,
   cancelPayment,
@@ -3025,6 +3026,26 @@ it("a company that pays 4% less for wreaths alone still owes the rest: nobody ke
   createOrder(ana, { tipo: "ped", pessoa: { id, nome: "Funerária Umburana" }, produtos });
   await bank.says([1, 2369.28, "PIX RECEBIDO FUNERARIA UMBURANA"]);
   expect(await launched(bank, 2369.28)).toMatch(/2\.369,28 pagam .*o resto continua em aberto/);
+});
+
+it("a company that has paid a deposit keeps the taxes of the whole sale with the rest, which leaves nothing open", async () => {
+  const bank = makeBank();
+  const methods = ana.records(PaymentMethodSchema);
+  const pix = methods.create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const credit = methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true });
+  const { id } = ana.records(PersonSchema).create({ name: "Fiação Umbuzeiro", cpfCnpj: "11222333000181" });
+  const servicos = [{ id: "1", servicoNome: "Festa", quantidade: 100, valorUnitario: 120 }];
+  const feast = createOrder(ana, { tipo: "ped", pessoa: { id, nome: "Fiação Umbuzeiro" }, servicos });
+  changeOrder(ana, feast.id!, (order) =>
+    receivePayments(ana, order, [
+      { id: "umbu-1", formaPagamentoId: pix.id, valorPago: 3600 },
+      { id: "umbu-2", formaPagamentoId: credit.id, valorPago: 8400 },
+    ]),
+  );
+  await bank.says([0, 8040, "TED RECEBIDA FIACAO UMBUZEIRO"]);
+  expect(await launched(bank, 8040)).toMatch(/sem .*360,00 de impostos retidos/);
+  expect(await launched(bank, 8040, "SIM")).toBe("done");
+  expect(titles(ana).list({ match: { pessoaId: id!, situacao: "PENDENTE" } })).toEqual([]);
 });
 
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {

@@ -11,7 +11,7 @@ import { isCompany } from "../../../../src/modules/people/shared/stateRegistrati
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { openStates } from "../../billing/shared/validity.ts";
-import { orders } from "../../orders/shared/orders.ts";
+import { saleOfTitle } from "../../orders/shared/saleOfTitle.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
@@ -327,21 +327,27 @@ const asTold: Way = (asked, account) => {
 const WITHHELD = [1, 1.5, 2, 2.4, 2.5, 3, 3.5, 4, 4.65, 4.8, 5, 6.15, 7.05, 8.15, 9.45, 9.65, 11, 11.15];
 const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
-/** A sale of goods without any work: only public bodies keep taxes of it, and whatever else is missing is still owed. */
-function isGoodsAlone(context: Context, { title, sale }: Invoice): boolean {
-  const { produtos = [], servicos = [], temProdutoServico } = sale ?? orders(context).find(title?.origemId ?? "") ?? {};
-  return produtos.length > 0 && !servicos.length && !temProdutoServico;
+/**
+ * Whether somebody keeps just so much of a debt for its taxes. They may be those of the whole sale, of which a deposit or instalments were
+ * paid before; of goods without any work nobody but public bodies keeps any.
+ */
+function isKeptForTaxes(context: Context, kept: Cents, { owed, title = {}, sale }: Invoice): boolean {
+  const whole = sale ?? saleOfTitle(context, title)?.[0] ?? {};
+  const { produtos = [], servicos = [], temProdutoServico, valorTotal, valorTotalServico } = whole;
+  const isGoodsAlone = produtos.length > 0 && !servicos.length && !temProdutoServico;
+  const rates = isGoodsAlone ? OF_GOODS : [...OF_GOODS, ...WITHHELD];
+  return [owed, toCents(valorTotal), toCents(valorTotalServico)].some(
+    (taxed) => taxed && rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= 1),
+  );
 }
 
 /** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
-  const isWithheld = (one: Invoice) =>
-    [...OF_GOODS, ...(isGoodsAlone(context, one) ? [] : WITHHELD)].some(
-      (rate) => Math.abs(one.owed - percentOf(one.owed, rate) - paid) <= 1,
-    );
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const own = account.map(withoutFine).find((one) => isCompanys(one) && isWithheld(one));
+  const own = account
+    .map(withoutFine)
+    .find((one) => one.owed > paid && isCompanys(one) && isKeptForTaxes(context, one.owed - paid, one));
   return (
     own && {
       question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
