@@ -8,8 +8,6 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
@@ -20,7 +18,7 @@ import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
@@ -33,7 +31,7 @@ import type { MailFile } from "../../core/outbox.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
-import { findMovement, isStanding } from "../cash/shared/movements.ts";
+import { isStanding } from "../cash/shared/movements.ts";
 import {
   GROUP_DAYS,
   isBoleto,
@@ -42,8 +40,9 @@ import {
   withoutLines,
 } from "../cash/shared/statementLines.ts";
 import { mostOf } from "../cash/shared/sums.ts";
-import { orders } from "../orders/shared/orders.ts";
-import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
+import { openSaleOf } from "../orders/shared/openSaleOf.ts";
+import { saleOfTitle } from "../orders/shared/saleOfTitle.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { debtOn, hasOnlineBoleto, isBooked, owedToday, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
 import { contentsOf, gatherTitles, MERGE } from "../titles/shared/gather.ts";
 import { send } from "../messages/shared/sending.ts";
@@ -284,12 +283,6 @@ function owedByMembers(context: Context, payer: PersonJson, amount: Cents): read
   );
 }
 
-/** A sale that is not closed yet, or a month of a contract, that asks for just this amount. */
-const openSaleOf = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
-  orders(context)
-    .list({ match: { situacao: "PENDENTE", "pessoa.id": pessoaId } })
-    .find(({ tipo, divida }) => !documentType(tipo).isOffer && toCents(divida) === amount);
-
 /** Paying a boleto that stands for itself settles no debt: the customer would go on owing what he has paid. */
 function askWhetherOwed(name = "", debts: readonly ContasJson[]): Refusal {
   const [{ descricao, numero, vencimento }] = debts as [ContasJson];
@@ -332,7 +325,7 @@ rule(
       throw new Refusal(
         409,
         "MESMO_DINHEIRO",
-        `${person.name} já deve ${formataDinheiro(valor)}: ${documentLabel(sale)}. O boleto é desta venda?`,
+        `${person.name} já deve ${formataDinheiro(sale.divida)}: ${documentLabel(sale)}. O boleto é desta venda?`,
       );
     const members = mesmaDivida === false ? [] : owedByMembers(context, person, toCents(valor));
     if (members.length && mesmaDivida)
@@ -555,25 +548,15 @@ function paidAsAsked(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cent
   return paid - asked > daysLate ? asked : paid;
 }
 
-/** The sale of which the title was a part, with the payment that it stood for. */
-function saleOf(
-  context: Context,
-  { origem, origemId = "" }: ContasJson,
-): [PedidoJson, PedidoPagamentoJson?] | undefined {
-  const key = origemId.replace(/-\d+$/, "");
-  const order = origem === SALE && orders(context).find(findMovement(context, SALE, key)?.sourceId ?? "");
-  return order ? [order, order.pagamentos?.find(({ id }) => id === key)] : undefined;
-}
-
 /** What the customer owes instead, where his sale was changed after the boleto had left. */
 function owedInstead(context: Context, title: ContasJson): ContasJson[] {
-  const [order] = (title.situacao === "CANCELADO" && saleOf(context, title)) || [];
+  const [order] = (title.situacao === "CANCELADO" && saleOfTitle(context, title)) || [];
   return order ? debtsOfSale(context, order).filter(({ pessoaId }) => pessoaId === title.pessoaId) : [];
 }
 
 /** Whether the company had given the debt up, though the customer has kept what he bought: his money is no credit. */
 function isGivenUp(context: Context, title: ContasJson): boolean {
-  const [order, payment] = (title.situacao === "CANCELADO" && saleOf(context, title)) || [];
+  const [order, payment] = (title.situacao === "CANCELADO" && saleOfTitle(context, title)) || [];
   return order?.situacao === "FECHADO" && payment !== undefined && isEffective(payment);
 }
 

@@ -3,6 +3,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema, type ComprovanteJson, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
@@ -10,6 +11,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
@@ -29,6 +31,7 @@ import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts
 import { boletoFault } from "../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../nfe/shared/supplierCredits.ts";
 import { commissionsBilled } from "../orders/shared/commissions.ts";
+import { openSaleOf } from "../orders/shared/openSaleOf.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { isWage } from "./shared/advances.ts";
@@ -144,7 +147,12 @@ function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson,
 
 /** Sales and purchases make their titles themselves; whoever types one in the evening may not know it. Answers them, and how they are called. */
 const JUST_MADE = 7;
-function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { title?: ContasJson; text?: string } {
+interface Known {
+  title?: ContasJson;
+  sale?: PedidoJson;
+  text?: string;
+}
+function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): Known {
   const { pessoaId, valor, vencimento } = title;
   if (!pessoaId || !vencimento) return {};
   const since = addDays(today(), -JUST_MADE);
@@ -160,7 +168,8 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { ti
       title: known,
       text: `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}.`,
     };
-  if (tipo === "rec" || isRecurring(title)) return {};
+  if (tipo === "rec") return waitingSale(context, title);
+  if (isRecurring(title)) return {};
   const gathered = gatheredBy(context, title);
   if (gathered.length)
     return {
@@ -181,12 +190,28 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): { ti
   };
 }
 
+/** What is sold for a later day stays open until then: its instalments, typed here as well, would be owed twice. */
+function waitingSale(context: Context, title: ContasJson): Known {
+  const { pessoaId = "", valor, vencimento, createdAt, periodicidadeIndeterminada } = title;
+  const sale = periodicidadeIndeterminada ? undefined : openSaleOf(context, pessoaId, toCents(valor));
+  // What was owed before is another debt.
+  if (!sale || [createdAt, vencimento].some((moment) => moment && dayOf(moment) < dayOf(sale.createdAt!))) return {};
+  return {
+    sale,
+    text: `${sale.pessoa?.nome} já deve ${formataDinheiro(sale.divida, sale.tipoMoeda)}: ${documentLabel(sale)}.`,
+  };
+}
+
 rule(ContasService.method.create, ({ contas = {}, tipo = "", mesmaDivida }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
   const known = mesmaDivida === false ? {} : madeAlready(context, contas, kind);
   if (known.title && mesmaDivida) return { contas: known.title };
-  if (known.title) throw new Refusal(409, "MESMO_DINHEIRO", `${known.text} É a mesma dívida?`);
+  if (known.sale && mesmaDivida)
+    throw invalid(
+      `Nada foi lançado. Em ${documentLabel(known.sale)}, lance um pagamento a prazo com estas parcelas: pagas elas, nada fica em aberto.`,
+    );
+  if (known.text) throw new Refusal(409, "MESMO_DINHEIRO", `${known.text} É a mesma dívida?`);
   demandSettling(context, { ...contas, tipo: kind });
   // What a new company still has to receive and to pay is no income and expense of its first day here. Nothing is due before it is owed.
   const [issued, due] = [contas.createdAt, contas.vencimento].map((moment) => dayOf(moment || new Date()));

@@ -31,6 +31,7 @@ import { keyIn } from "./checkout.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { receiptData } from "./receipts.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { createOrder } from "../orders/shared/orders.ts";
 import { debtOn } from "./shared/debt.ts";
 import { keepTitle, lowerPayable, makeTitles, titles } from "./shared/titles.ts";
 
@@ -396,6 +397,23 @@ it("asks whether a supplier's monthly bill is the sum of what was entered for ea
   for (const valor of [250, 250, 310]) expect(await type(valor)).toBe("done");
   expect(await type(810)).toMatch(/^MESMO_DINHEIRO: .*de Protec somam também R\$\s810,00/);
   expect(await type(811)).toBe("done");
+});
+
+it("asks whether typed instalments are those of a sale that waits for its day: they would be owed twice", async () => {
+  const { id: pessoaId = "" } = newPerson("Ivo");
+  const servicos = [{ id: "1", servicoNome: "Festa", quantidade: 90, valorUnitario: 100 }];
+  createOrder(admin, { tipo: "ped", pessoa: { id: pessoaId, nome: "Ivo" }, servicos });
+  const contas = {
+    pessoaId,
+    pessoaNome: "Ivo",
+    descricao: "Parcela da festa",
+    vencimento: startOf(addDays(today(), 30)),
+  };
+  const type = (valor: number, more?: object) =>
+    outcome(send("/contas", { tipo: "rec", contas: { ...contas, valor }, ...more }));
+  expect(await type(3000)).toMatch(/Ivo já deve R\$.9\.000,00: Pedido Nº \d+\. É a mesma dívida/);
+  expect(await type(3000, { mesmaDivida: true })).toContain("lance um pagamento a prazo");
+  expect([await type(3000, { mesmaDivida: false }), await type(70)]).toEqual(["done", "done"]);
 });
 
 it("lets nothing off for early payment of a debt that is put off", async () => {
