@@ -189,25 +189,26 @@ export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJ
 
 // --- Stock
 
-/** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces of each product. */
+/** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces in all, or a single one could empty the store. */
 const MOST_KEPT = 5;
 
 /** So often guests have kept as much in vain lately, and they keep one piece less: with codes that he never pays, a rival could empty the store. */
 const IN_VAIN = 3;
 const HOUR = 3_600_000;
+const LATELY = { PIX: HOUR, BOLETO: 30 * 24 * HOUR };
 /** Most ended codes that are looked at. */
 const MOST_ENDED = 50;
 
-/** The carts whose Pix codes ended within the last hour without a payment, one for each code. */
-function unpaidLately(context: Context): PedidoJson[] {
+/** The carts whose codes or boletos ended lately without a payment, one for each of these. */
+function unpaidLately(context: Context, paymentType: keyof typeof LATELY): PedidoJson[] {
   const now = Date.now();
   const ended = context.records(TransactionSchema).list({
     match: {
-      paymentType: "PIX",
+      paymentType,
       status: ["TRANSACTION_STATUS_PENDING", "TRANSACTION_STATUS_EXPIRED", "TRANSACTION_STATUS_CANCELED"],
     },
     conditions: [
-      { fieldName: "createdAt", operator: "GTE", value: new Date(now - HOUR).toISOString() },
+      { fieldName: "createdAt", operator: "GTE", value: new Date(now - LATELY[paymentType]).toISOString() },
       { fieldName: "expiration", operator: "LT", value: new Date(now).toISOString() },
     ],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
@@ -219,22 +220,41 @@ function unpaidLately(context: Context): PedidoJson[] {
   });
 }
 
-/** What the goods of these carts need of the stock; of a boleto's no more than `MOST_KEPT` of each. */
-function neededFor(context: Context, carts: readonly PedidoJson[], most: number): Map<string, number> {
-  const needed = new Map<string, number>();
-  for (const line of carts.flatMap(({ produtos = [] }) => produtos)) {
-    const product = context.records(ProdutoSchema).find(productIdOf(line));
-    for (const { produtoId, quantidade } of product ? partsInStock(context, product, Number(line.quantidade ?? 0)) : [])
-      needed.set(produtoId, (needed.get(produtoId) ?? 0) + Math.min(quantidade, most));
+type Kept = Map<string, number>;
+
+/** What the goods of these carts need of the stock, up to so many pieces of each cart. */
+function neededFor(context: Context, carts: readonly PedidoJson[], most = Infinity): Kept {
+  const needed: Kept = new Map();
+  for (const { produtos = [] } of carts) {
+    let left = most;
+    for (const line of produtos) {
+      const product = left > 0 ? context.records(ProdutoSchema).find(productIdOf(line)) : undefined;
+      for (const part of product ? partsInStock(context, product, Number(line.quantidade ?? 0)) : []) {
+        const quantity = Math.min(part.quantidade, left);
+        left -= quantity;
+        needed.set(part.produtoId, (needed.get(part.produtoId) ?? 0) + quantity);
+      }
+    }
   }
   return needed;
+}
+
+/** What guests keep who have a code or a boleto, and have paid nothing yet. */
+function keptByGuests(context: Context, carts: readonly PedidoJson[], paymentType: keyof typeof LATELY): Kept {
+  const most = paymentType === "BOLETO" ? MOST_KEPT : Infinity;
+  const kept = neededFor(context, carts, most);
+  if (!kept.size) return kept;
+  const inVain = neededFor(context, unpaidLately(context, paymentType), most);
+  return new Map(
+    Array.from(kept, ([id, quantity]) => [id, Math.max(0, quantity - Math.floor((inVain.get(id) ?? 0) / IN_VAIN))]),
+  );
 }
 
 /**
  * Quantities reserved by other carts: paid ones that are not booked yet, and those with an open Pix code or boleto. Open card forms reserve
  * nothing, since the stock is checked right before charging.
  */
-function heldByOthers(context: Context, ownId = ""): Map<string, number> {
+function heldByOthers(context: Context, ownId = ""): Kept {
   const now = new Date().toISOString();
   const promised = context
     .records(TransactionSchema)
@@ -254,11 +274,9 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
   } = Object.groupBy(carts, ({ id, pessoa }) =>
     paying.has(id) || pessoa?.identificado ? "sure" : coded.has(id) ? "code" : "boleto",
   );
-  const [held, byCode] = [neededFor(context, sure, Infinity), neededFor(context, code, Infinity)];
-  const inVain = byCode.size ? neededFor(context, unpaidLately(context), Infinity) : new Map<string, number>();
-  const add = (id: string, quantity: number) => held.set(id, (held.get(id) ?? 0) + quantity);
-  for (const [id, quantity] of neededFor(context, boleto, MOST_KEPT)) add(id, quantity);
-  for (const [id, quantity] of byCode) add(id, Math.max(0, quantity - Math.floor((inVain.get(id) ?? 0) / IN_VAIN)));
+  const held = neededFor(context, sure);
+  for (const kept of [keptByGuests(context, code, "PIX"), keptByGuests(context, boleto, "BOLETO")])
+    for (const [id, quantity] of kept) held.set(id, (held.get(id) ?? 0) + quantity);
   return held;
 }
 

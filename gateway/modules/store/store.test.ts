@@ -327,14 +327,18 @@ it("codes that keep the same pieces again and again, and are never paid, leave t
 
 it("a guest's boleto keeps a few pieces for him, and leaves the others to those who pay", async () => {
   product("farto", "Geleia farta", 40, 50);
+  product("outro", "Geleia do lado", 40, 3);
   const [a, b] = [await add("farto"), await add("farto")];
+  await add("outro", { quantity: 3 }, a.id);
   await call("/cart/update-quantity", { cartId: a.id, itemId: a.produtos![0]!.id, quantity: 50 });
   await pay(a.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto" });
   const want = (quantity: number) =>
     call("/cart/update-quantity", { cartId: b.id, itemId: b.produtos![0]!.id, quantity }).then(() => look(b.id!));
   expect((await want(45)).obstacle ?? "").toBe("");
   expect(await outcome(want(46))).toMatch("Só restam 45");
-  ana.records(ProdutoSchema).update("farto", { ...ana.records(ProdutoSchema).get("farto"), situacao: "INATIVO" });
+  expect((await add("outro", { quantity: 3 })).produtos).toHaveLength(1);
+  for (const id of ["farto", "outro"])
+    ana.records(ProdutoSchema).update(id, { ...ana.records(ProdutoSchema).get(id), situacao: "INATIVO" });
 });
 
 const token = async (number: string) =>
