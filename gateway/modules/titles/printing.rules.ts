@@ -5,6 +5,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { payerNow } from "../people/shared/corrections.ts";
@@ -15,14 +16,24 @@ import { titleFilter } from "./shared/queries.ts";
 import { receiptData } from "./receipts.ts";
 import { readTitles } from "./rights.ts";
 import { lettersBought } from "./shared/soldLetters.ts";
-import { gatheredParts } from "./shared/successors.ts";
-import { titleLabel } from "./shared/titles.ts";
+import { gatheredParts, replacementText } from "./shared/successors.ts";
+import { capital, titleLabel } from "./shared/titles.ts";
+
+/** What was gathered or renegotiated counts as settled, though only the title in its place tells whether it is paid. */
+function demandStanding(context: Context, title: ContasJson, paper: string): void {
+  if (title.baixadoSistema && title.faturaId)
+    throw invalid(
+      `${capital(titleLabel(title))} ${replacementText(context, title)}. Imprima ${paper} dessa outra conta.`,
+      "ids",
+    );
+}
 
 /** The payments for a receipt. A title without payments gets none. */
-function paymentsOf(title: ContasJson, paymentId: string): PagamentoJson[] {
+function paymentsOf(context: Context, title: ContasJson, paymentId: string): PagamentoJson[] {
   const payments = (title.pagamentos ?? []).filter(
     (payment) => isBooked(payment) && !isReturn(payment) && (!paymentId || payment.id === paymentId),
   );
+  if (!payments.length) demandStanding(context, title, "o recibo");
   if (!payments.length) throw invalid(`Não há pagamento para o recibo: ${titleLabel(title)} ainda não foi paga.`);
   return payments;
 }
@@ -37,7 +48,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     throw invalid("Um recibo vale para contas na mesma moeda.");
   const letters = lettersBought(list);
   const payments = list
-    .flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""))
+    .flatMap((title) => paymentsOf(context, title, list.length === 1 ? pagamentoId : ""))
     .filter(({ cartaCreditoId }) => !letters.has(cartaCreditoId));
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
@@ -62,6 +73,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
   if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
   const cancelled = list.find(({ situacao }) => situacao === "CANCELADO");
   if (cancelled) throw invalid(`Ninguém deve mais o valor: ${titleLabel(cancelled)} foi cancelada.`, "ids");
+  for (const title of list) demandStanding(context, title, "a duplicata");
   // Sort by due date, in whatever order the user selected them.
   const duplicatas = list
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!)

@@ -38,6 +38,7 @@ function hasDiscount(boleto: BoletoJson, title: ContasJson): boolean {
 /** Why an issued boleto no longer matches its title; empty if it does. */
 export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   const { vencimento, emissao, pessoaId } = boleto;
+  if (title.baixadoSistema && title.faturaId) return "A conta faz parte de outra";
   if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
   if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
   if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
