@@ -2481,12 +2481,15 @@ it("a customer's Pix pays the sale of just its amount, however many of her month
   expect([await launched(bank, 10.01, "SIM"), orders(ana).get(sale).situacao]).toEqual(["done", "FECHADO"]);
 });
 
-it("a supplier's boleto pays his bill of that day, though some of the goods hadn't come", async () => {
+it("a supplier's boleto pays his bill of that day, though some of the goods hadn't come, or many were withered", async () => {
   const bank = makeBank();
   const bill = owe("pag", "Pescados Marulho", 680);
   await bank.says([0, -642, "PAGTO BOLETO PESCADOS MARULHO"]);
   expect(await launched(bank, -642)).toMatch(/680,00 em aberto.*38,00 a menos deixam de ser devidos/);
   expect([await launched(bank, -642, "SIM"), isPaid(bill)]).toEqual(["done", true]);
+  const roses = owe("pag", "Roseiral Jacinto", 1130);
+  await bank.says([0, -960, "PAGTO BOLETO ROSEIRAL JACINTO"]);
+  expect([await launched(bank, -960, "SIM"), isPaid(roses)]).toEqual(["done", true]);
   // A Pix of as much less is a part, and nothing is let off.
   const other = owe("pag", "Pescados Marulho", 1000);
   await bank.says([0, -900, "PIX ENVIADO PESCADOS MARULHO"]);

@@ -87,11 +87,11 @@ const isFixed = (bill: Invoice): boolean => isOfWages(bill) || (Boolean(bill.nam
 /** So much less, in percent, is a discount, and no part of a bill. */
 const MOST_LESS = 5;
 
-/**
- * So much more still pays a bill whose supplier the line names on its very day: he has charged more than was agreed. So much less pays his boleto:
- * some of the goods hadn't come. Of a Pix, the rest is still owed.
- */
+/** So much more still pays a bill whose supplier the line names on its very day: he has charged more than was agreed. */
 const MOST_OTHERWISE = 10;
+
+/** So much less pays his boleto on that day: some of the goods hadn't come, or were withered. Of a Pix, the rest is still owed. */
+const MOST_SPOILT = 20;
 
 /** Boletos that are due on a day without banks are paid on the next one. */
 const ON_ITS_DAY = 3;
@@ -140,7 +140,7 @@ export function doubtIn(told: Told, bills: readonly Invoice[]): number {
   const days = daysLate(told.asked, bills[0]!);
   const strange = Math.max(...bills.map((bill) => strangeness(told, bill)));
   const isExpected = !strange && days >= 0 && days <= ON_ITS_DAY;
-  const mostLess = isExpected && isBoleto(told.asked.line.descricao) ? MOST_OTHERWISE : MOST_LESS;
+  const mostLess = isExpected && isBoleto(told.asked.line.descricao) ? MOST_SPOILT : MOST_LESS;
   const difference = doubtOfDifference(bills, more, days, {
     less: isOnesWage ? MOST_KEPT : mostLess,
     more: isExpected ? MOST_OTHERWISE : MOST_MORE,
