@@ -305,12 +305,13 @@ it("who leaves the interest of late customers open, though they bring all the re
   const [tomas, vera] = [hire("Tomás", "cashier"), hire("Vera", "cashier")];
   const terms = { multaPercentual: 2, jurosMesPercentual: 6, vencimento: startOf(addDays(today(), -40)) };
   for (let number = 0; number < 9; number++) {
-    for (const [by, valor] of [
-      [tomas, 300],
+    for (const [by, ...paid] of [
+      [tomas, 299.99, 0.01],
       [vera, 330],
     ] as const) {
       const { id } = boss.records(ContasSchema).create({ tipo: "rec", situacao: "PENDENTE", valor: 300, ...terms });
-      await post(by, "/contas/add-pagamento", { id, pagamento: { valor, formaPagamentoId: "cash" } });
+      for (const valor of paid)
+        await post(by, "/contas/add-pagamento", { id, pagamento: { valor, formaPagamentoId: "cash" } });
     }
   }
   const habits = new Habits();

@@ -4,7 +4,7 @@
  */
 import type { PagamentoJson } from "#schema/contas/contas_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { givesChange } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { debtOn, isBooked } from "./debt.ts";
@@ -29,14 +29,14 @@ export function restsLeft(context: Context, from: string, until: string): Asked[
   });
   return paidLately.flatMap((title) => {
     const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && toCents(payment.valor) > 0);
-    return payments.flatMap((payment, place) => {
-      if (!isMeant(payment)) return [];
-      const before = { ...title, pagamentos: payments.slice(0, place) };
-      const asked = debtOn(before, dayOf(payment.dataHora ?? payment.createdAt!)).total;
-      const open = asked - toCents(payment.valor);
-      // Who comes back with the rest knew of it.
-      const isLeft = place === payments.length - 1 && open > 0 && open <= QUARTER * asked;
-      return { userId: payment.userId ?? "", asked, left: isLeft ? open : 0 };
-    });
+    const first = payments.findIndex(isMeant);
+    if (first < 0) return [];
+    // Who has come back with the rest knew of it, and one more cent changes nothing.
+    const [before, now] = [payments.slice(0, first), payments.slice(first)];
+    const { dataHora, createdAt = "" } = now[0]!;
+    const asked = debtOn({ ...title, pagamentos: before }, dayOf(dataHora ?? createdAt)).total;
+    const open = asked - addCents(now.map(({ valor }) => toCents(valor)));
+    const [most] = now.filter(isMeant).toSorted((a, b) => toCents(b.valor) - toCents(a.valor));
+    return { userId: most!.userId ?? "", asked, left: open > 0 && open <= QUARTER * asked ? open : 0 };
   });
 }
