@@ -458,13 +458,14 @@ it("a customer has one agreement, and no duplicata of what was cancelled", async
   expect(await outcome(shop.call(ana, "POST", "/contas/duplicata", { ids: [gone.id] }))).toContain("foi cancelada");
 });
 
-it("no paper says that a debt is paid, or is not, that only was gathered with others", async () => {
+it("no paper or list says that a debt is paid, or is not, that only was gathered with others", async () => {
   const ids = [debt(10).id, debt(20).id];
   await shop.call(ana, "POST", "/contas/mescla", { ids });
   for (const paper of ["duplicata", "imprimir-recibo"])
     expect(await outcome(shop.call(ana, "POST", `/contas/${paper}`, { ids: ids.slice(1) }))).toMatch(
       /faz parte de uma fatura \(conta nº \d+\)\. Imprima/,
     );
+  expect(titles(ana).get(ids[0]!).situacaoDias).toBe("Substituída");
 });
 
 it("invoices and notes what was sold by an agreement, whatever became of the debt or the agreement since", async () => {

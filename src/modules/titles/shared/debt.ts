@@ -160,6 +160,7 @@ const plural = (count: number) => `${count} ${count === 1 ? "dia" : "dias"}`;
 
 function dueText(title: ContasJson, day: Day): string {
   if (title.situacao === "CANCELADO") return "Cancelada";
+  if (title.baixadoSistema) return "Substituída";
   if (title.situacao === "QUITADO") return "Quitada";
   const due = dueDay(title, day);
   const days = daysBetween(due, day);
