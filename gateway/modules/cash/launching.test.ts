@@ -2999,12 +2999,17 @@ it("a town or the Union leaves nothing open either, though it keeps taxes of goo
     return createOrder(ana, { tipo: "ped", pessoa: { id, nome }, produtos }).id!;
   };
   const sales = [sell("Municipio de Angico", 2300), sell("Universidade Federal do Sertao", 8760)];
+  const name = "Prefeitura de Umbuzeiro";
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name, cpfCnpj: "11222333000181" });
+  const bills = [560, 840].map((amount) => owe("rec", name, amount, { pessoaId }));
   await bank.says(
     [2, 2272.4, "TED RECEBIDA MUNICIPIO DE ANGICO"],
     [1, 8247.54, "ORDEM BANCARIA UNIVERSIDADE FEDERAL DO SERTAO"],
+    [1, 1383.2, "TED RECEBIDA PREFEITURA DE UMBUZEIRO"],
   );
-  for (const amount of [2272.4, 8247.54]) expect(await launched(bank, amount, "SIM")).toBe("done");
+  for (const amount of [2272.4, 8247.54, 1383.2]) expect(await launched(bank, amount, "SIM")).toBe("done");
   expect(sales.map((id) => orders(ana).get(id).situacao)).toEqual(["FECHADO", "FECHADO"]);
+  expect(bills.map(isPaid)).toEqual([true, true]);
 });
 
 it("a company that keeps a tax of its contract's month leaves nothing open there either", async () => {

@@ -6,7 +6,7 @@ import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
-import { type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -328,31 +328,50 @@ const WITHHELD = [1, 1.5, 2, 2.4, 2.5, 3, 3.5, 4, 4.65, 4.8, 5, 6.15, 7.05, 8.15
 const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
 /**
- * Whether somebody keeps just so much of a debt for its taxes. They may be those of the whole sale, of which a deposit or instalments were
+ * Whether somebody keeps just so much of these debts for their taxes. They may be those of the whole sale, of which a deposit or instalments were
  * paid before; of goods without any work nobody but public bodies keeps any.
  */
-function isKeptForTaxes(context: Context, kept: Cents, { owed, title = {}, sale }: Invoice): boolean {
-  const whole = sale ?? saleOfTitle(context, title)?.[0] ?? {};
-  const { produtos = [], servicos = [], temProdutoServico, valorTotal, valorTotalServico } = whole;
-  const isGoodsAlone = produtos.length > 0 && !servicos.length && !temProdutoServico;
-  const rates = isGoodsAlone ? OF_GOODS : [...OF_GOODS, ...WITHHELD];
-  return [owed, toCents(valorTotal), toCents(valorTotalServico)].some(
-    (taxed) => taxed && rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= 1),
+function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
+  const sales = own.map(({ title = {}, sale }) => sale ?? saleOfTitle(context, title)?.[0] ?? {});
+  const isGoodsAlone = sales.some(
+    ({ produtos = [], servicos = [], temProdutoServico }) =>
+      produtos.length > 0 && !servicos.length && !temProdutoServico,
   );
+  const rates = isGoodsAlone ? OF_GOODS : [...OF_GOODS, ...WITHHELD];
+  const amounts = [
+    owedIn(own),
+    toCents(sum(sales.map(({ valorTotal }) => valorTotal))),
+    toCents(sum(sales.map(({ valorTotalServico }) => valorTotalServico))),
+  ];
+  // Each invoice has its taxes rounded for itself.
+  return amounts.some((taxed) => taxed && rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= own.length));
 }
 
-/** A debt less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
+/** A debt, or all of one day, less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const own = account
-    .map(withoutFine)
-    .find((one) => one.owed > paid && isCompanys(one) && isKeptForTaxes(context, one.owed - paid, one));
+  const debts = account.map(withoutFine);
+  const ofDays = Map.groupBy(debts, ({ person, due }) => `${person} ${due && dayOf(due)}`);
+  const own = [...debts.map((one) => [one]), ...ofDays.values()].find((together) => {
+    const kept = owedIn(together) - paid;
+    return kept > 0 && together.every(isCompanys) && isKeptForTaxes(context, kept, together);
+  });
   return (
     own && {
-      question: `${asked.money()} faltam em ${own.label}, de ${own.name}, sem ${asked.money(own.owed - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
-      about: [idOf(own)],
-      agree: () => payTogether(context, line, [{ ...own, owed: paid, isWhole: true }]),
+      question: `${asked.money()} faltam em ${listed(own.map(({ label }) => label))}, de ${own[0]!.name}, sem ${asked.money(owedIn(own) - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
+      about: own.map(idOf),
+      agree() {
+        const parts = share(
+          paid,
+          own.map(({ owed }) => owed),
+        );
+        payTogether(
+          context,
+          line,
+          own.map((one, place) => ({ ...one, owed: parts[place]!, isWhole: true })),
+        );
+      },
     }
   );
 };
