@@ -240,6 +240,42 @@ function isWithout(context: Context, title: ContasJson, { at, amount }: Advance)
   return paidBefore(context, { isHis, at: paidAt, amount }).some((one) => one.at < paidAt);
 }
 
+/** The longer words of an advance that say what it was for: neither his name nor that it was one. */
+const purposesOf = (text: string, { pessoaNome }: ContasJson): string[] => {
+  const named = new Set(stems(pessoaNome));
+  return stems(text.replace(/\badiant\w*/gi, "")).filter((stem) => !named.has(stem));
+};
+
+/**
+ * Those that still count: one that came back whole, as the journey was called off, does not. Nor does one of which he has brought the change back,
+ * in words of the same journey, since he has spent the rest for the company.
+ */
+function notGivenBack(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
+  const first = given.map(({ at }) => at).toSorted()[0]!;
+  const back = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { source: ["MANUAL", "EXTRATO", "SUPRIMENTO"] },
+      conditions: [
+        { fieldName: "createdAt", operator: "GTE", value: first },
+        { fieldName: "valor", operator: "GT", value: "0" },
+      ],
+    })
+    .filter((one) => isStanding(one) && !isForeign(one.tipoMoeda) && (isFor(one, title) || isSentTo(one, title)));
+  let left = given.toSorted((one, other) => one.at.localeCompare(other.at));
+  for (const { valor, createdAt = "", descricao = "" } of back) {
+    const said = new Set(purposesOf(descricao, title));
+    const settled = left.findLast(
+      ({ at, amount, what }) =>
+        at <= createdAt &&
+        (amount === toCents(valor) ||
+          (amount > toCents(valor) && purposesOf(what, title).some((stem) => said.has(stem)))),
+    );
+    left = left.filter((one) => one !== settled);
+  }
+  return left;
+}
+
 /**
  * What wasn't taken off his bills yet. What he had got when he was paid last for the same came off that, whoever has reckoned it; where an advance
  * was taken off here, the others still wait.
@@ -270,7 +306,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
         !(isOfDelivery({ origem }) && dayOf(createdAt) < dayOf(at)) &&
         !(lineId && pagamentos.some(({ id }) => id?.startsWith(`extrato-${lineId}`))),
     );
-  return given
+  return notGivenBack(context, title, given)
     .filter((one) => !isReckoned(one) && !isWithout(context, title, one))
     .map((one) => ({ ...one, amount: one.amount - offOf(one.id, payments) }))
     .filter(({ amount }) => amount > 0);

@@ -485,6 +485,39 @@ it("takes off a hired driver's bill what was sent him before the trip, but nothi
   expect(await pays("Tico Alves", "52998224725", weekly, 900)).toBe("done");
 });
 
+it("takes off no advance that came back, nor travel money of which the change came back", async () => {
+  const shop = makeShop("journeys");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const pays = async (name: string, ...moved: [amount: number, descricao: string][]) => {
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name });
+    for (const [place, [amount, descricao]] of moved.entries())
+      postMovement(ana, {
+        ...{ account: shop.safe, amount: amount * 100, source: "MANUAL", sourceId: newId(), key: newId(), descricao },
+        ...{ createdAt: new Date(Date.now() - (9 - place) * 86_400_000).toISOString(), tipoPagamento: "PIX", pessoaId },
+      });
+    const typed = {
+      descricao: "Salário",
+      valor: 3000,
+      pessoaId,
+      pessoaNome: name,
+      vencimento: new Date().toISOString(),
+    };
+    const { contas } = await call<{ contas: ContasJson }>(ana, "POST", "/contas", { tipo: "pag", contas: typed });
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 3000 };
+    return outcome(call(ana, "POST", "/contas/add-pagamento", { id: contas.id, pagamento }));
+  };
+  expect(await pays("Rui Costa", [-500, "Adiantamento Rui"], [500, "Devolvido, viagem cancelada"])).toBe("done");
+  expect(await pays("Paulo Lopes", [-400, "Adiantamento viagem Paulo"], [30, "Troco viagem Paulo"])).toBe("done");
+  const rest = pays(
+    "Carlos Melo",
+    [-300, "Adiantamento Carlos"],
+    [-200, "Vale Carlos"],
+    [200, "Devolução vale Carlos"],
+  );
+  expect(await rest).toMatch(/já recebeu R\$\s300,00 em [^,]+\. Descontar/);
+});
+
 it("asks once about the advance of each month, where the wage is entered without it", async () => {
   const shop = makeShop("halves");
   const { ana } = shop.people;
