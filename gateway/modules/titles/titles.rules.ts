@@ -169,16 +169,17 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): Know
       text: `Já há a conta nº ${known.numero} de ${known.pessoaNome}, também de ${formataDinheiro(known.valor, known.tipoMoeda)}: "${known.descricao}", com vencimento em ${dayText(dayOf(known.vencimento!))}.`,
     };
   if (tipo === "rec") return waitingSale(context, title);
-  if (isRecurring(title)) return {};
-  const gathered = gatheredBy(context, title);
-  if (gathered.length)
-    return {
-      title: gathered[0],
-      text: `As contas nº ${new Intl.ListFormat("pt-BR").format(gathered.map(({ numero }) => String(numero)))} de ${gathered[0]!.pessoaNome} somam também ${formataDinheiro(valor, title.tipoMoeda)}.`,
-    };
-  const commissions = isWage(title) ? [] : commissionsBilled(context, title);
+  if (isRecurring(title) || isWage(title)) return {};
+  const commissions = commissionsBilled(context, title);
   const [first] = commissions;
-  if (!first) return {};
+  if (!first) {
+    const gathered = gatheredBy(context, title);
+    const numbers = new Intl.ListFormat("pt-BR").format(gathered.map(({ numero }) => String(numero)));
+    const amount = formataDinheiro(valor, title.tipoMoeda);
+    return gathered.length
+      ? { title: gathered[0], text: `As contas nº ${numbers} de ${gathered[0]!.pessoaNome} somam também ${amount}.` }
+      : {};
+  }
   const [from, until] = [first, commissions.at(-1)!].map(({ createdAt }) => dayText(dayOf(createdAt!)));
   const count = countText(commissions.length, "conta a pagar", "contas a pagar");
   const paid = commissions.every(({ situacao, faturaId }) => situacao === "QUITADO" && !faturaId)
