@@ -19,6 +19,15 @@ export const gatewayEnvironment = {
   MALLOC_TRIM_THRESHOLD_: "1000000",
   NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"),
 };
+/**
+ * What Node is told for the gateway. Nearly all that it reads at the start stays; with room for it from the beginning, Node needn't copy it from one
+ * small place to the next, which took a sixth of the start.
+ */
+export const gatewayOptions = [
+  "--disable-warning=ExperimentalWarning",
+  "--min-semi-space-size=16",
+  "--import=./gateway/quickImports.ts",
+];
 /** Environment of tests: data need not survive a power cut, and large memory pages are quicker. */
 export const testEnvironment = {
   NODE_COMPILE_CACHE: gatewayEnvironment.NODE_COMPILE_CACHE,

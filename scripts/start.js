@@ -1,7 +1,17 @@
 // One command to a running system: installs and builds what is missing, then starts the gateway,
 // which serves the client too. With --dev the client is served from its sources, with hot reload.
 import { spawn } from "node:child_process";
-import { build, gatewayEnvironment, generate, install, main, node, root, whenNpmEnds } from "./project.js";
+import {
+  build,
+  gatewayEnvironment,
+  gatewayOptions,
+  generate,
+  install,
+  main,
+  node,
+  root,
+  whenNpmEnds,
+} from "./project.js";
 
 /** A gateway that is asked to end does so within seconds. One that computes too long to hear it loses nothing either. */
 const PATIENCE = 10_000;
@@ -11,15 +21,11 @@ main(async () => {
   install({ withTests: false });
   await generate();
   // The gateway makes its first data while the client is built.
-  const gateway = spawn(
-    node,
-    ["--disable-warning=ExperimentalWarning", "--import=./gateway/quickImports.ts", "gateway/main.ts"],
-    {
-      cwd: root,
-      stdio: ["inherit", "inherit", "inherit", "ipc"],
-      env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
-    },
-  );
+  const gateway = spawn(node, [...gatewayOptions, "gateway/main.ts"], {
+    cwd: root,
+    stdio: ["inherit", "inherit", "inherit", "ipc"],
+    env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
+  });
   const end = (signal) => {
     gateway.kill(signal);
     setTimeout(() => gateway.kill("SIGKILL"), PATIENCE);

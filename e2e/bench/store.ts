@@ -48,8 +48,11 @@ const ORG = "serra-azul";
 const PORT = 3987;
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
-const { gatewayEnvironment } = (await import(new URL("../../scripts/project.js", import.meta.url).href)) as {
+const { gatewayEnvironment, gatewayOptions } = (await import(
+  new URL("../../scripts/project.js", import.meta.url).href
+)) as {
   gatewayEnvironment: Record<string, string>;
+  gatewayOptions: string[];
 };
 const folder = mkdtempSync(join(tmpdir(), "orbiva-store-"));
 const author = { id: "", name: "Sistema" };
@@ -220,8 +223,7 @@ async function prepare(): Promise<void> {
 /** As `npm start` does. */
 function start(): Promise<{ gateway: ChildProcess; ready: number }> {
   const started = performance.now();
-  const options = ["--disable-warning=ExperimentalWarning", "--import=./gateway/quickImports.ts"];
-  const gateway = spawn(process.execPath, [...options, "gateway/main.ts"], {
+  const gateway = spawn(process.execPath, [...gatewayOptions, "gateway/main.ts"], {
     cwd: root,
     env: { ...gatewayEnvironment, ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
     stdio: ["ignore", "pipe", "inherit"],
