@@ -189,6 +189,11 @@ export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJ
 
 // --- Stock
 
+/** Whether its buyer has signed in, and bought before: anybody may register. Others are guests. */
+export const isCustomers = (context: Context, { pessoa }: PedidoJson): boolean =>
+  Boolean(pessoa?.identificado) &&
+  orders(context).exists({ match: { "pessoa.id": pessoa!.id, situacao: "FECHADO", tipo: ["ped", "os"] } });
+
 /** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces in all, or a single one could empty the store. */
 const MOST_KEPT = 5;
 
@@ -271,8 +276,8 @@ function heldByOthers(context: Context, ownId = ""): Kept {
     sure = [],
     code = [],
     boleto = [],
-  } = Object.groupBy(carts, ({ id, pessoa }) =>
-    paying.has(id) || pessoa?.identificado ? "sure" : coded.has(id) ? "code" : "boleto",
+  } = Object.groupBy(carts, (cart) =>
+    paying.has(cart.id) || isCustomers(context, cart) ? "sure" : coded.has(cart.id) ? "code" : "boleto",
   );
   const held = neededFor(context, sure);
   for (const kept of [keptByGuests(context, code, "PIX"), keptByGuests(context, boleto, "BOLETO")])

@@ -50,7 +50,7 @@ import {
 } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
-import { changeCart, demandStock, lookAtCart, withUnchecked, isPromised } from "./cart.ts";
+import { changeCart, demandStock, isCustomers, isPromised, lookAtCart, withUnchecked } from "./cart.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
@@ -370,7 +370,7 @@ checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   const method = offeredMethod(checkout, order, request, "BOLETO");
   const { orgId, caller } = checkout.context;
   // Each cart of a guest keeps goods for days, and costs nothing. Bills of what was sold already are as many as they are.
-  const isGuests = order.tipo === "cart" && !order.pessoa?.identificado;
+  const isGuests = order.tipo === "cart" && !isCustomers(checkout.context, order);
   if (isGuests && !isPromised(checkout.context, order.id))
     demandPace(`boletos ${orgId} ${caller.ip}`, 10, {
       minutes: 24 * 60,

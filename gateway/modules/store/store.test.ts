@@ -332,6 +332,9 @@ it("a guest's boleto keeps a few pieces for him, and leaves the others to those 
   await add("outro", { quantity: 3 }, a.id);
   await call("/cart/update-quantity", { cartId: a.id, itemId: a.produtos![0]!.id, quantity: 50 });
   await pay(a.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto" });
+  // Who has registered, and bought nothing yet, is no better known.
+  const { pessoa, ...cart } = ana.records(PedidoSchema).get(a.id!);
+  ana.records(PedidoSchema).update(a.id!, { ...cart, pessoa: { ...pessoa, id: "novo", identificado: true } });
   const want = (quantity: number) =>
     call("/cart/update-quantity", { cartId: b.id, itemId: b.produtos![0]!.id, quantity }).then(() => look(b.id!));
   expect((await want(45)).obstacle ?? "").toBe("");
