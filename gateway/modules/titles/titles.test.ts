@@ -412,7 +412,7 @@ it("asks whether typed instalments are those of a sale that waits for its day: t
   const type = (valor: number, more?: object) =>
     outcome(send("/contas", { tipo: "rec", contas: { ...contas, valor }, ...more }));
   expect(await type(3000)).toMatch(/Ivo já deve R\$.9\.000,00: Pedido Nº \d+\. É a mesma dívida/);
-  expect(await type(3000, { mesmaDivida: true })).toContain("lance um pagamento a prazo");
+  expect(await type(2700, { mesmaDivida: true })).toContain("lance um pagamento a prazo");
   expect([await type(3000, { mesmaDivida: false }), await type(70)]).toEqual(["done", "done"]);
 });
 

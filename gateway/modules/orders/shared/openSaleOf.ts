@@ -7,15 +7,12 @@ import { orders } from "./orders.ts";
 /** In more parts nobody pays what waits for its day, such as a feast. */
 const MOST_PARTS = 12;
 
-/**
- * A sale that is not closed yet, or a month of a contract, that asks for just this amount. A sale may also ask for it several times: in
- * instalments until its day.
- */
+/** A sale that is not closed yet and asks for this amount, or for more, so that it is a deposit or instalment. A contract's month has no parts. */
 export const openSaleOf = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
   orders(context)
     .list({ match: { situacao: "PENDENTE", "pessoa.id": pessoaId } })
     .find(({ tipo, divida, contract }) => {
       const owed = toCents(divida);
-      const parts = contract ? 1 : Math.round(owed / amount);
-      return !documentType(tipo).isOffer && parts && parts <= MOST_PARTS && Math.abs(owed - parts * amount) < parts;
+      const isPart = !contract && amount < owed && amount * MOST_PARTS >= owed;
+      return !documentType(tipo).isOffer && (isPart || amount === owed);
     });
