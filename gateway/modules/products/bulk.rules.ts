@@ -6,6 +6,8 @@ import {
   type AlteraPrecoRequestJson,
   type ReprecificacaoJson,
 } from "#schema/produto/service_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { round, scalePrice } from "../../../src/core/money/money.ts";
 import {
   calculaPrecos,
@@ -18,7 +20,7 @@ import { priceMembers } from "../../../src/modules/products/shared/prices.ts";
 import { inReaderThread } from "../../core/threads.ts";
 import { goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, naming } from "../../core/errors.ts";
+import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { saleRates } from "../tax/shared/profiles.ts";
@@ -273,7 +275,36 @@ const changePrices = inPieces(
   { eachAlone: true },
 );
 
-rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
+/** So many days ago, and in so many products, two people may have changed prices after the same list. */
+const [SAME_LIST, MANY] = [7 * 86_400_000, 50];
+
+/** When the price of a product became what it is by just this change, if that was lately. */
+function changedSo(context: Context, id: string, { members, percentual }: PriceChange): string | undefined {
+  const [now, ...earlier] = context.records(ProdutoSchema).versions(id);
+  const priceIn = ({ data }: { data: unknown }, member: PriceMember) => (data as ProdutoJson)[member];
+  const member = members.find((one) => now && priceIn(now, one));
+  if (!now || !member) return undefined;
+  const place = earlier.findIndex((version) => priceIn(version, member) !== priceIn(now, member));
+  const before = earlier[place];
+  const { at } = earlier[place - 1] ?? now;
+  const isSo = before && scalePrice(priceIn(before, member) ?? 0, 1 + percentual / 100) === priceIn(now, member);
+  return isSo && Date.now() - Date.parse(at) < SAME_LIST ? at : undefined;
+}
+
+/** A supplier's list raises prices once, though the owner and whoever helps him both have it. */
+function demandOnce(context: Context, ids: readonly string[], change: PriceChange): void {
+  const asked = ids.slice(0, MANY);
+  const [last, ...others] = asked.flatMap((id) => changedSo(context, id, change) ?? []);
+  if (!last || others.length + 1 <= asked.length / 2) return;
+  throw new Refusal(
+    409,
+    "PRECO_ALTERADO",
+    `Estes preços já mudaram ${quantityText(change.percentual)}% em ${formatDatetime(last, "DD/MM [às] HH:mm")}, e mudariam mais uma vez.`,
+  );
+}
+
+rule(ProdutoService.method.alteraPreco, async (request, context) => {
+  const { tipoPrecoAlterar = "", percentual = 0, maisUma, ...selection } = request;
   const members = priceKinds
     .filter((kind) => tipoPrecoAlterar === "todos" || kind === tipoPrecoAlterar)
     .map((kind) => priceMembers[kind]);
@@ -282,6 +313,7 @@ rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentu
   if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
   const ids = await findPriced(context, { ...selection, members });
   if (!ids.length) throw invalid("Nenhum produto com este preço corresponde à escolha.");
+  if (!maisUma) demandOnce(context, ids, { members, percentual });
   const { results, refused } = await changePrices(context, ids, { members, percentual });
   return {
     sucesso: true,

@@ -813,6 +813,22 @@ describe("changes of many", () => {
     expect(made.map(({ id }) => get(id).valorUnitario)).toEqual([11, 11, 10]);
   });
 
+  it("by a percentage ask first where a colleague has raised them by the same list", async () => {
+    const made = [
+      await create({ nome: "Caderno", valorUnitario: 14.9 }),
+      await create({ nome: "Lápis", valorUnitario: 1.5 }),
+    ];
+    const raise = async (percentual: number, more = {}) => {
+      const body = { ids: made.map(({ id }) => id), tipoPrecoAlterar: "todos", percentual, ...more };
+      const [said] = (await outcome(call("POST", "/altera_preco", body))).split(":");
+      return [said, ...made.map(({ id }) => get(id).valorUnitario)];
+    };
+    expect(await raise(8)).toEqual(["done", 16.09, 1.62]);
+    expect(await raise(8)).toEqual(["PRECO_ALTERADO", 16.09, 1.62]);
+    expect(await raise(8, { maisUma: true })).toEqual(["done", 17.38, 1.75]);
+    expect(await raise(5)).toEqual(["done", 18.25, 1.84]);
+  });
+
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {
     const apron = await create({
       nome: "Guarda-pó",
