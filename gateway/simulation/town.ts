@@ -87,6 +87,13 @@ export const staff = {
 export type Colleague = keyof typeof staff;
 export type Seller = "Bruna" | "Lia";
 
+/** Who gets a wage, in cents. */
+export const workers = {
+  Zeca: { id: "zeca", wage: 6170 },
+  Zilda: { id: "zilda", wage: 4820 },
+} as const;
+export type Worker = keyof typeof workers;
+
 export const customers = {
   Rita: { id: "rita", cpfCnpj: "11444777000161" },
   Joana: { id: "joana", cpfCnpj: "52998224725" },
@@ -254,6 +261,7 @@ function furnish(context: Context): void {
       id,
     );
   people.create({ name: "João" }, "joao");
+  for (const [name, { id }] of Object.entries(workers)) people.create({ name }, id);
   context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
   context.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 303.8 }, "care");
   const fuel = { nome: "Gasolina", codigoAnp: "320102001", valorUnitario: 6.1, un: "LT", situacao: "ATIVO" };

@@ -237,7 +237,9 @@ function isWithout(context: Context, title: ContasJson, { at, amount }: Advance)
   if (!last || last.pagamentos?.some(isOff) || toCents(last.totalPago) !== toCents(valor)) return false;
   const paidAt = last.ultimoPagamentoEm!;
   const isHis = (one: Named) => (isCalledAdvance(one, title) && isFor(one, title)) || isSentTo(one, title);
-  return paidBefore(context, { isHis, at: paidAt, amount }).some((one) => one.at < paidAt);
+  return paidBefore(context, { isHis, at: paidAt, amount }).some(
+    (one) => one.at < paidAt && !isTakenOff(context, pessoaId, one),
+  );
 }
 
 /** The longer words of an advance that say what it was for: neither his name nor that it was one. */

@@ -554,6 +554,30 @@ it("asks once about the advance of each month, where the wage is entered without
   ]);
 });
 
+it("asks about an advance after a month without one, though as much came off the wage before that", async () => {
+  const shop = makeShop("pause");
+  const { ana } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const pessoaId = ana.records(PersonSchema).create({ name: "Yago Sá" }).id;
+  const told: string[] = [];
+  for (const [day, descricao, valor, withdrawnBefore] of [
+    ["2027-07-28", "Vale", 200, false],
+    ["2027-08-05", "Salário", 1500, true],
+    ["2027-09-06", "Salário", 1500],
+    ["2027-09-20", "Vale", 200, false],
+    ["2027-10-05", "Salário", 1500],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(`${day}T13:00:00Z`) });
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+      { key: "1", descricao, valor, pessoaId, pessoaNome: "Yago Sá" },
+    ]);
+    const pagamento = { formaPagamentoId, caixaId: shop.safe, valor };
+    told.push(await outcome(call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, withdrawnBefore })));
+  }
+  vi.useRealTimers();
+  expect(told).toEqual([...Array(4).fill("done"), expect.stringMatching(/200,00 em 20\/09.*agora R\$\s1\.300,00/)]);
+});
+
 it("asks the office about what a cashier has given back to a colleague already, though it would send a Pix", async () => {
   const shop = makeShop("errands");
   const { ana, lia } = shop.people;
