@@ -466,6 +466,7 @@ it("no paper or list says that a debt is paid, or is not, that only was gathered
       /faz parte de uma fatura \(conta nº \d+\)\. Imprima/,
     );
   expect(titles(ana).get(ids[0]!).situacaoDias).toBe("Substituída");
+  expect(await outcome(shop.call(ana, "POST", "/contas/mescla", { ids }))).toContain("foi substituída por outra");
 });
 
 it("invoices and notes what was sold by an agreement, whatever became of the debt or the agreement since", async () => {

@@ -49,6 +49,7 @@ import {
   cancelPayment,
   cancelTitle,
   capital,
+  closedText,
   dateBack,
   describe,
   gatheredBy,
@@ -272,7 +273,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   const moved = frozen.filter(([member]) => !isSame(member, stored, next));
   if (moved.length && stored.situacao !== "PENDENTE") {
     throw invalid(
-      `A conta nº ${stored.numero} está ${stored.situacao === "QUITADO" ? "quitada" : "cancelada"}: não é possível mudar ${moved[0][1]}.`,
+      `A conta nº ${stored.numero} ${closedText(stored)}: não é possível mudar ${moved[0][1]}.`,
       `contas.${moved[0][0]}`,
     );
   }

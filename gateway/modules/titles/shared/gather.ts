@@ -13,7 +13,7 @@ import { newId } from "../../../core/records.ts";
 import { debtOn, earlyOffer, principalLeft, settled, withoutDiscount } from "./debt.ts";
 import { followSale } from "./receivables.ts";
 import { RENEGOTIATION } from "./successors.ts";
-import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
+import { closedText, describe, keepTitle, titleLabel, titles } from "./titles.ts";
 
 /** The origin of titles that collect others: an agreement's invoice, or a merge. */
 export const INVOICE = "FATURA";
@@ -22,10 +22,7 @@ export const MERGE = "MESCLAGEM";
 /** Refuses titles that are not open, and names the first one. */
 export function demandOpen(list: readonly ContasJson[]): void {
   const blocked = list.find(({ situacao }) => situacao !== "PENDENTE");
-  if (blocked)
-    throw invalid(
-      `Nada foi feito: ${titleLabel(blocked)} ${blocked.situacao === "QUITADO" ? "já está quitada" : "foi cancelada"}.`,
-    );
+  if (blocked) throw invalid(`Nada foi feito: ${titleLabel(blocked)} ${closedText(blocked)}.`);
 }
 
 function demandAlike(list: readonly ContasJson[]): void {

@@ -501,6 +501,10 @@ export const lateCharges = (
   multaPercentual: multa,
 });
 
+/** Why nothing can be done with a title any more. What was gathered or renegotiated is not paid by that. */
+export const closedText = ({ situacao, baixadoSistema }: ContasJson): string =>
+  situacao === "CANCELADO" ? "foi cancelada" : baixadoSistema ? "foi substituída por outra" : "já está quitada";
+
 function demandPayable(context: Context, title: ContasJson): void {
   const name = capital(titleLabel(title));
   if (title.situacao === "CANCELADO") throw invalid(`${name} foi cancelada.`);
