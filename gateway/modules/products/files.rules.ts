@@ -259,26 +259,28 @@ function demandNumber(context: Context, { id: productId }: ProdutoJson, quantity
 const hasMoved = (context: Context, produtoId: string) =>
   context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
-/** So many lines tell whose prices a file has. */
-const MANY_LINES = 200;
+/** So many lines tell whose prices a file has; and with so much less than is earned now, on so little above the cost, nobody sells. */
+const [MANY_LINES, LESS, ABOVE_COST] = [200, 0.5, 1.2];
 
-/** A supplier's list has what the shop pays: with its prices the shop would sell at cost, where most products lose more than half of their margin. */
+/** A supplier's list has what the shop pays: with its prices the shop would sell most of its products at about their cost. */
 function demandOwnPrices(context: Context, lines: readonly TableLine<ImportedProduct>[]): void {
   const priced = lines.filter(({ record }) => record.valorUnitario && record.precoCusto === undefined);
-  const margins = priced.slice(0, MANY_LINES).flatMap(({ record }) => {
+  const changed = priced.slice(0, MANY_LINES).flatMap(({ record }) => {
     const known = codeMembers.some((member) => record[member])
       ? findByOwnCode(context, record.codigoBarra || record.codigoProduto!)
       : context.records(ProdutoSchema).list({ match: { nome: record.nome } });
     const { precoCusto: cost = 0, valorUnitario: price = 0 } = known.length === 1 ? known[0]! : {};
-    const isSold = cost > 0 && price > cost && price !== record.valorUnitario;
-    return isSold ? (record.valorUnitario! - cost) / (price - cost) : [];
+    const next = record.valorUnitario!;
+    return cost > 0 && price > cost && price !== next
+      ? { isAtCost: next <= cost * ABOVE_COST && next - cost < (price - cost) * LESS }
+      : [];
   });
-  const lost = margins.filter((share) => share < 0.5).length;
-  if (lost <= margins.length / 2) return;
+  const atCost = changed.filter((one) => one.isAtCost).length;
+  if (atCost <= changed.length / 2) return;
   throw new Refusal(
     409,
     "PRECO_DE_CUSTO",
-    `${countText(lost, "produto passaria", "produtos passariam")} a ser vendidos pelo que custam, ou quase. Se a lista é de um fornecedor, volte, e em "Ajustar colunas" escolha "Preço de custo" para a coluna do preço.`,
+    `${countText(atCost, "produto passaria a ser vendido pelo que custa", "produtos passariam a ser vendidos pelo que custam")}, ou quase. Se a lista é de um fornecedor, volte, e em "Ajustar colunas" escolha "Preço de custo" para a coluna do preço.`,
   );
 }
 

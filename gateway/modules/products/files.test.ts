@@ -87,7 +87,7 @@ describe("import", () => {
     };
     const list = "Código;Preço\r\nF1;5,40\r\nF2;5,40\r\nF3;11";
     expect(await sold(list)).toEqual(["PRECO_DE_CUSTO", 10, 10, 10]);
-    expect(await sold("Código;Preço\r\nF1;9\r\nF2;10,80\r\nF3;5,50")).toEqual(["done", 9, 10.8, 5.5]);
+    expect(await sold("Código;Preço\r\nF1;6,50\r\nF2;7\r\nF3;5,50")).toEqual(["done", 6.5, 7, 5.5]);
     expect(await sold(list, { vendePeloCusto: true })).toEqual(["done", 5.4, 5.4, 11]);
     for (const id of ids) records.remove(id);
   });
