@@ -62,6 +62,39 @@ it.each([
   ]);
 });
 
+it.each([false, true])(
+  "instalments that are taken back and entered anew as one sum leave their bank lines to it (asked: %s)",
+  async (isAsked) => {
+    const bank = testBank(shop, ana);
+    const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId };
+    const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(pix);
+    const owed = (key: string, valor: number) =>
+      makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: `canal ${key} ${isAsked}` }, [
+        { key: "1", descricao: "Canal", valor, vencimento: at(30), pessoaNome: "Rita Lopes" },
+      ])[0]!.id!;
+    const pay = async (id: string, valor: number, dataHora?: string) =>
+      (
+        await shop.call<{ pagamento: { id: string } }>(ana, "POST", "/contas/add-pagamento", {
+          ...{ id, tipo: "rec", pagamento: { formaPagamentoId, valor, dataHora } },
+        })
+      ).pagamento.id;
+    const days = [70, 40, 10];
+    const paid: { id: string; pagamentoId: string }[] = [];
+    for (const day of days) {
+      const id = owed(String(day), 240);
+      paid.push({ id, pagamentoId: await pay(id, 240, at(day)) });
+    }
+    const told = days.map((day) => [day, 240, "PIX RITA LOPES"] as [number, number, string]);
+    expect(await bank.says(...told)).toMatchObject({ conciliados: "3" });
+    for (const one of paid) await shop.call(ana, "POST", "/contas/delete-pagamento", one);
+    await pay(owed("all", 720), 720);
+    const [line] = await bank.lines("PENDENTE");
+    if (isAsked) expect(await bank.launches(line!.id)).toMatch(/R\$\s720,00 já estão em/);
+    else expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "3" });
+    expect(bank.balance()).toBe(720_00);
+  },
+);
+
 it.each(["taken back first", "entered first"])(
   "a bill that was paid from another account than entered, %s, has left the right one alone on its day",
   async (order) => {

@@ -6,9 +6,10 @@ import type { Context } from "../../../core/context.ts";
 import { drawnAt } from "../../../core/records.ts";
 import { around } from "../shared/balances.ts";
 import { isStanding } from "../shared/movements.ts";
-import { movementsOfLine, withoutLines } from "../shared/statementLines.ts";
-import { listed, onDay, type Recogniser } from "./asked.ts";
+import { lines, movementsOfLine, withoutLines } from "../shared/statementLines.ts";
+import { type Asked, listed, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedIn } from "./booked.ts";
+import { match } from "./matching.ts";
 import { isNamedIn, namesNobody } from "./names.ts";
 import { amountsOf } from "./people.ts";
 import { dayNumber, NEAR } from "./reach.ts";
@@ -99,6 +100,44 @@ function insteadOf(line: ExtratoLancamentoJson, corrections: readonly Correction
   return undefined;
 }
 
+/**
+ * Lines whose payments were taken back and entered anew as one sum, such as the instalments of a patient who gives up in the middle: they are matched
+ * with it together.
+ */
+function enteredAsOne(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+): { one: MovimentoCaixaJson; group: SugestaoJson[] }[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  const reopened = open.flatMap((line) => {
+    const [id = "", ...others] = movementsOfLine(line);
+    const undone = others.length ? undefined : movements.find(id);
+    return undone?.reversedById ? { line, undone } : [];
+  });
+  if (reopened.length < 2) return [];
+  const undoneOnes = reopened.map(({ undone }) => undone);
+  const pairs = correctionsOf(context, caixaId, undoneOnes).flatMap(({ undone, instead }) =>
+    instead.flatMap((one) => (one.pessoaNome === undone.pessoaNome ? { undone, one } : [])),
+  );
+  return [...Map.groupBy(pairs, ({ one }) => one.id).values()].flatMap((same) => {
+    const { one } = same[0]!;
+    const own = reopened.filter(({ undone }) => same.some((pair) => pair.undone.id === undone.id));
+    if (own.length < 2 || toCents(sum(own.map(({ line }) => line.valor))) !== toCents(one.valor)) return [];
+    const items = own.map(({ line }) => ({ lancamentoId: line.id!, movimentoCaixaIds: [one.id!] }));
+    const group = items.map((item) => ({
+      ...item,
+      confianca: 0.9,
+      movimentoCaixaId: one.id,
+      descricao: one.descricao,
+      data: one.createdAt,
+      valor: one.valor,
+      juntos: items.filter((other) => other !== item),
+    }));
+    return { one, group };
+  });
+}
+
 /** Proposals for these lines of an account. */
 export function correctedFor(
   context: Context,
@@ -108,7 +147,7 @@ export function correctedFor(
   const corrections = correctionsOf(context, caixaId, undoneFor(context, open));
   if (!corrections.length) return [];
   const taken = new Set<string>();
-  return open.flatMap((line) => {
+  const single = open.flatMap((line) => {
     const { found = [], isReopened } = insteadOf(line, corrections) ?? {};
     const ids = found.map(({ id }) => id!);
     if (!ids.length || ids.some((id) => taken.has(id))) return [];
@@ -122,13 +161,35 @@ export function correctedFor(
       valor: line.valor,
     };
   });
+  const known = new Set(single.map(({ lancamentoId }) => lancamentoId));
+  const rest = open.filter(({ id }) => !known.has(id));
+  return [
+    ...single,
+    ...enteredAsOne(context, caixaId, rest).flatMap(({ one, group }) => (taken.has(one.id!) ? [] : group)),
+  ];
+}
+
+/** The same for one of several lines whose money was entered anew as one sum. */
+function putRightAsOne(asked: Asked): SameMoney | undefined {
+  const { context, line, account } = asked;
+  const open = lines(context).list({ match: { caixaId: account.id, situacao: "PENDENTE" } });
+  const found = enteredAsOne(context, account.id!, open).find(({ group }) =>
+    group.some(({ lancamentoId }) => lancamentoId === line.id),
+  );
+  if (!found) return undefined;
+  const { one, group } = found;
+  return {
+    question: bookedIn(asked, account.nome, one.descricao, onDay(one.createdAt), toCents(one.valor)),
+    about: [one.id],
+    agree: () => match(context, ...group),
+  };
 }
 
 export const putRight: Recogniser = (asked) => {
   const { context, line, account } = asked;
   const undone = [...undoneFor(context, [line]), ...undoneOfSame(context, line)];
   const { found = [] } = insteadOf(line, correctionsOf(context, account.id!, undone)) ?? {};
-  if (!found.length) return undefined;
+  if (!found.length) return putRightAsOne(asked);
   const movimentoCaixaIds = found.map(({ id }) => id!);
   const texts = listed(found.map(({ descricao = "" }) => descricao));
   return {
