@@ -11,7 +11,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { givesChange, paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { isRecurring } from "../../../src/modules/titles/shared/recurring.ts";
@@ -31,7 +31,7 @@ import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts
 import { boletoFault } from "../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../nfe/shared/supplierCredits.ts";
 import { commissionsBilled } from "../orders/shared/commissions.ts";
-import { openSaleOf } from "../orders/shared/openSaleOf.ts";
+import { openSaleOf, quoteAhead } from "../orders/shared/openSaleOf.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { isWage } from "./shared/advances.ts";
@@ -195,12 +195,14 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): Know
 /** What is sold for a later day stays open until then: its instalments, typed here as well, would be owed twice. */
 function waitingSale(context: Context, title: ContasJson): Known {
   const { pessoaId = "", valor, vencimento, createdAt, periodicidadeIndeterminada } = title;
-  const sale = periodicidadeIndeterminada ? undefined : openSaleOf(context, pessoaId, toCents(valor));
+  if (periodicidadeIndeterminada) return {};
+  const amount = toCents(valor);
+  const sale = openSaleOf(context, pessoaId, amount) ?? quoteAhead(context, pessoaId, amount);
   // What was owed before is another debt.
   if (!sale || [createdAt, vencimento].some((moment) => moment && dayOf(moment) < dayOf(sale.createdAt!))) return {};
   return {
     sale,
-    text: `${sale.pessoa?.nome} já deve ${formataDinheiro(sale.divida, sale.tipoMoeda)}: ${documentLabel(sale)}.`,
+    text: `${sale.pessoa?.nome} ${documentType(sale.tipo).isOffer ? "vai dever" : "já deve"} ${formataDinheiro(sale.divida, sale.tipoMoeda)}: ${documentLabel(sale)}.`,
   };
 }
 
@@ -211,7 +213,9 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "", mesmaDivida }, cont
   if (known.title && mesmaDivida) return { contas: known.title };
   if (known.sale && mesmaDivida)
     throw invalid(
-      `Nada foi lançado. Em ${documentLabel(known.sale)}, lance um pagamento a prazo com estas parcelas: pagas elas, nada fica em aberto.`,
+      documentType(known.sale.tipo).isOffer
+        ? `Nada foi lançado. Crie o pedido a partir do ${documentLabel(known.sale)}, e lance nele o pagamento.`
+        : `Nada foi lançado. Em ${documentLabel(known.sale)}, lance um pagamento a prazo com estas parcelas: pagas elas, nada fica em aberto.`,
     );
   if (known.text) throw new Refusal(409, "MESMO_DINHEIRO", `${known.text} É a mesma dívida?`);
   demandSettling(context, { ...contas, tipo: kind });

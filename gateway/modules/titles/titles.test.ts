@@ -414,6 +414,11 @@ it("asks whether typed instalments are those of a sale that waits for its day: t
   expect(await type(3000)).toMatch(/Ivo já deve R\$.9\.000,00: Pedido Nº \d+\. É a mesma dívida/);
   expect(await type(2700, { mesmaDivida: true })).toContain("lance um pagamento a prazo");
   expect([await type(3000, { mesmaDivida: false }), await type(70)]).toEqual(["done", "done"]);
+  // So is the deposit for a feast that is only quoted yet.
+  const { id: other = "" } = newPerson("Lara");
+  const previsaoEntrega = startOf(addDays(today(), 90));
+  createOrder(admin, { tipo: "orc", pessoa: { id: other, nome: "Lara" }, servicos, previsaoEntrega });
+  expect(await type(4500, { contas: { ...contas, pessoaId: other, valor: 4500 } })).toContain("Lara vai dever");
 });
 
 it("lets nothing off for early payment of a debt that is put off", async () => {

@@ -7,12 +7,23 @@ import { orders } from "./orders.ts";
 /** In more parts nobody pays what waits for its day, such as a feast. */
 const MOST_PARTS = 12;
 
+const asksFor =
+  (amount: Cents) =>
+  ({ divida, contract }: PedidoJson): boolean => {
+    const owed = toCents(divida);
+    return amount === owed || (!contract && amount < owed && amount * MOST_PARTS >= owed);
+  };
+
+const openDocuments = (context: Context, pessoaId: string): PedidoJson[] =>
+  orders(context).list({ match: { situacao: "PENDENTE", "pessoa.id": pessoaId } });
+
 /** A sale that is not closed yet and asks for this amount, or for more, so that it is a deposit or instalment. A contract's month has no parts. */
 export const openSaleOf = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
-  orders(context)
-    .list({ match: { situacao: "PENDENTE", "pessoa.id": pessoaId } })
-    .find(({ tipo, divida, contract }) => {
-      const owed = toCents(divida);
-      const isPart = !contract && amount < owed && amount * MOST_PARTS >= owed;
-      return !documentType(tipo).isOffer && (isPart || amount === owed);
-    });
+  openDocuments(context, pessoaId).find((one) => !documentType(one.tipo).isOffer && asksFor(amount)(one));
+
+/** A quote for a day to come, such as a feast, of which it may be the deposit: the order that is made of it will ask for all. */
+export const quoteAhead = (context: Context, pessoaId: string, amount: Cents): PedidoJson | undefined =>
+  openDocuments(context, pessoaId).find(
+    (one) =>
+      documentType(one.tipo).isOffer && (one.previsaoEntrega ?? "") > new Date().toISOString() && asksFor(amount)(one),
+  );
