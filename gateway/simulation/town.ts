@@ -177,7 +177,9 @@ function openClinic(context: Context): void {
   context.records(PartnershipSchema).create({ name: "Clínica", personId: "clinic", personName: "Clínica" }, "clinic");
   context.records(PartnershipServiceSchema).create({ ...row, ...service, amount: 95 });
   const config = { defaultEventDuration: 60, allowOverlap: true };
-  const availability = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"].map((day) => ({
+  // Open each day, since its appointments of every day leave out those on which it never works.
+  const days = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY", "SATURDAY", "SUNDAY"];
+  const availability = days.map((day) => ({
     ...{ dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson, startTime: "08:00", endTime: "20:00", active: true },
   }));
   context.records(ScheduleSchema).create({ name: "Clínica", active: true, config, availability }, "clinic");
