@@ -242,38 +242,43 @@ function isWithout(context: Context, title: ContasJson, { at, amount }: Advance)
   );
 }
 
-/** The longer words of an advance that say what it was for: neither his name nor that it was one. */
-const purposesOf = (text: string, { pessoaNome }: ContasJson): string[] => {
-  const named = new Set(stems(pessoaNome));
-  return stems(text.replace(/\badiant\w*/gi, "")).filter((stem) => !named.has(stem));
+/** The longer words of an advance that say what it was for: neither his name nor the bill from which it comes off, nor that it was one. */
+const purposesOf = (text: string, { pessoaNome, descricao, planoContaNome }: ContasJson): string[] => {
+  const known = new Set([pessoaNome, descricao, planoContaNome].flatMap(stems));
+  return stems(text.replace(/\badiant\w*/gi, "")).filter((stem) => !known.has(stem));
 };
 
 /**
- * Those that still count: one that came back whole, as the journey was called off, does not. Nor does one of which he has brought the change back,
- * in words of the same journey, since he has spent the rest for the company.
+ * What of them still counts: nothing of one that came back whole, as the journey was called off, nor of one of which he has brought the change back,
+ * in words of the same journey, since he has spent the rest for the company. Customers may have his first name: it needs such words beside it.
  */
 function notGivenBack(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
-  const first = given.map(({ at }) => at).toSorted()[0]!;
+  const left = given.toSorted((one, other) => one.at.localeCompare(other.at));
+  const most = Math.max(...given.map(({ amount }) => amount));
   const back = context
     .records(MovimentoCaixaSchema)
     .list({
       match: { source: ["MANUAL", "EXTRATO", "SUPRIMENTO"] },
       conditions: [
-        { fieldName: "createdAt", operator: "GTE", value: first },
+        { fieldName: "createdAt", operator: "GTE", value: left[0]!.at },
         { fieldName: "valor", operator: "GT", value: "0" },
+        { fieldName: "valor", operator: "LTE", value: String(fromCents(most)) },
       ],
     })
     .filter((one) => isStanding(one) && !isForeign(one.tipoMoeda) && (isFor(one, title) || isSentTo(one, title)));
-  let left = given.toSorted((one, other) => one.at.localeCompare(other.at));
-  for (const { valor, createdAt = "", descricao = "" } of back) {
+  for (const one of back) {
+    const { createdAt = "", descricao = "" } = one;
+    const [amount, isAdvance, isHis] = [toCents(one.valor), isCalledAdvance(one, title), isSentTo(one, title)];
     const said = new Set(purposesOf(descricao, title));
-    const settled = left.findLast(
-      ({ at, amount, what }) =>
-        at <= createdAt &&
-        (amount === toCents(valor) ||
-          (amount > toCents(valor) && purposesOf(what, title).some((stem) => said.has(stem)))),
+    const isOfSame = ({ what }: Advance) => purposesOf(what, title).some((stem) => said.has(stem));
+    const place = left.findLastIndex(
+      (advance) =>
+        advance.at <= createdAt &&
+        advance.amount >= amount &&
+        (isAdvance || isOfSame(advance) || (isHis && advance.amount === amount)),
     );
-    left = left.filter((one) => one !== settled);
+    const settled = left[place];
+    if (settled) left[place] = { ...settled, amount: isOfSame(settled) ? 0 : settled.amount - amount };
   }
   return left;
 }

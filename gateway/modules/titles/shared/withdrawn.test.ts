@@ -494,7 +494,8 @@ it("takes off no advance that came back, nor travel money of which the change ca
     for (const [place, [amount, descricao]] of moved.entries())
       postMovement(ana, {
         ...{ account: shop.safe, amount: amount * 100, source: "MANUAL", sourceId: newId(), key: newId(), descricao },
-        ...{ createdAt: new Date(Date.now() - (9 - place) * 86_400_000).toISOString(), tipoPagamento: "PIX", pessoaId },
+        ...{ createdAt: new Date(Date.now() - (9 - place) * 86_400_000).toISOString(), tipoPagamento: "PIX" },
+        ...(!descricao.startsWith("PIX") && { pessoaId }),
       });
     const typed = {
       descricao: "Salário",
@@ -516,6 +517,11 @@ it("takes off no advance that came back, nor travel money of which the change ca
     [200, "Devolução vale Carlos"],
   );
   expect(await rest).toMatch(/já recebeu R\$\s300,00 em [^,]+\. Descontar/);
+  // Neither a customer with the same first name nor a part of his wage's advance settles it.
+  const mira = pays("Mira Melo", [-300, "Vale Mira"], [300, "PIX RECEBIDO MIRA SOUZA LIMA"]);
+  expect(await mira).toMatch(/já recebeu R\$\s300,00/);
+  const noel = pays("Noel Reis", [-500, "Adiantamento salário Noel"], [100, "Devolução adiantamento salário Noel"]);
+  expect(await noel).toMatch(/já recebeu R\$\s400,00/);
 });
 
 it("asks once about the advance of each month, where the wage is entered without it", async () => {
