@@ -963,6 +963,25 @@ it("material that a workshop has made into tables comes back as tables, unless s
   ]);
 });
 
+it("a piece that a painter sends back with his bill comes back as that piece, and his work is no product", async () => {
+  const shop = companies.as("shop.admin");
+  const rack = shop.records(ProdutoSchema).create({ nome: "Rack laqueado", un: "UN", situacao: "ATIVO" });
+  const item = (produtoNomeNfe: string, cfop: string, valorUnitario: number) => {
+    const names = { codigo: produtoNomeNfe, produtoNomeNfe, ncm: "94036000" };
+    return { ...names, un: "UN", quantidade: 2, valorUnitario, cfop };
+  };
+  const { chave } = await sendNote([item("Rack laqueado", "5902", 400), item("Pintura em laca", "5124", 300)], [600]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const [piece] = nfe.produtos!;
+  const produto = { ...piece, produtoId: rack.id };
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${piece.id}`, { nfeId: nfe.id, id: piece.id, produto });
+  const terms = { naturezaOperacao: "Compra para industrialização", cadastraNaoVinculados: true };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...terms });
+  const products = shop.records(ProdutoSchema);
+  expect(products.get(rack.id!).quantidadeEstoqueTotal).toBe(2);
+  expect(products.list({ match: { nome: "Pintura em laca" } })).toEqual([]);
+});
+
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);

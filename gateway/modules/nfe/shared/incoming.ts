@@ -312,15 +312,27 @@ function findIncoming(
   );
 }
 
+/**
+ * What is charged for work on the company's own goods is either other goods, made of them, or the work alone: as many pieces of the same kind, and no
+ * product of its own, are the pieces that were sent, such as painted ones.
+ */
+function withWorkedUpon(items: readonly NfeProdutoJson[]): NfeProdutoJson[] {
+  const works = items.filter(isWork);
+  const own = items.filter(isWorkedIn);
+  const isAlone = (work: NfeProdutoJson, { ncm, quantidade }: NfeProdutoJson) =>
+    !work.produtoId && Boolean(ncm) && work.ncm === ncm && work.quantidade === quantidade;
+  return items.map((item) => {
+    if (isWork(item) && own.some((one) => isAlone(item, one))) return { ...item, naturezaOperacao: "Despesa" };
+    const isMaterial = works.length && isWorkedIn(item) && !works.some((work) => isAlone(work, item));
+    return isMaterial ? { ...item, naturezaOperacao: USED_MATERIAL } : item;
+  });
+}
+
 /** The note as issued by the supplier, with linked items. */
 export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson = {}): NfeJson {
   const { produtos = [] } = note;
   const link = linker(context, pessoa.cpfCnpj);
-  const isWorkedUpon = produtos.some(isWork);
-  const linked = linkedAsOrdered(context, onlyCpfCnpj(pessoa.cpfCnpj), produtos.map(link)).map((item) => ({
-    ...item,
-    ...(isWorkedUpon && isWorkedIn(item) && { naturezaOperacao: USED_MATERIAL }),
-  }));
+  const linked = withWorkedUpon(linkedAsOrdered(context, onlyCpfCnpj(pessoa.cpfCnpj), produtos.map(link)));
   return { ...note, pessoa, naturezaOperacao: "", produtos: linked };
 }
 
