@@ -70,8 +70,10 @@ const isCash = (context: Context, { formaPagamentoId }: Payment): boolean =>
 
 /** Typed without an account of the chart, a movement has the usual one. */
 const isUnnamedIn = (context: Context) => {
-  const usual = usualPlaces(context, false).planoContaId;
-  return ({ planoContaId }: MovimentoCaixaJson) => !planoContaId || planoContaId === usual;
+  // Read for the first one that has an account: most bills that are paid together find no cash at all.
+  let usual: string | undefined;
+  return ({ planoContaId }: MovimentoCaixaJson) =>
+    !planoContaId || planoContaId === (usual ??= usualPlaces(context, false).planoContaId ?? "");
 };
 
 /** Cash that has left the company of late, at least so much at once. */
