@@ -18,6 +18,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { book } from "./shared/bookings.ts";
+import { eventsBetween } from "./shared/events.ts";
 import "./events.rules.ts";
 import "./schedules.rules.ts";
 
@@ -323,6 +324,27 @@ it.each([
   await expect(
     create({ startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z", ...changes }),
   ).rejects.toThrow(reason);
+});
+
+it("leaves out the weekend of what comes each day, but nothing that was booked when people stop working on a weekday", async () => {
+  const { event } = await create({
+    ...{ startTime: "2027-01-04T14:00:00Z", endTime: "2027-01-04T15:00:00Z", recurrenceRule: "FREQ=DAILY" },
+  });
+  const days = () =>
+    eventsBetween(ana, Date.parse("2027-01-04T00:00:00Z"), Date.parse("2027-01-22T00:00:00Z")).map(({ startTime }) =>
+      Number(startTime!.slice(8, 10)),
+    );
+  const workdays = [4, 5, 6, 7, 8, 11, 12, 13, 14, 15, 18, 19, 20, 21];
+  expect(days()).toEqual(workdays);
+  // Changed on a Saturday, the rest of it would begin on a Sunday.
+  vi.setSystemTime("2027-01-09T15:30:00Z");
+  const change = { event: { title: "Curativo" }, updateMask: { paths: ["title"] } };
+  await call("PUT", `/agenda/events/${event!.id}`, change);
+  expect(days()).toEqual(workdays);
+  vi.setSystemTime("2027-01-14T12:00:00Z");
+  const availability = week.filter(({ dayOfWeek }) => dayOfWeek !== "DAY_OF_WEEK_WEDNESDAY");
+  await call("PUT", "/schedules/salas", { schedule: { availability }, updateMask: { paths: ["availability"] } });
+  expect(days()).toEqual(workdays);
 });
 
 it("closes on holidays and days off, and opens extra hours", async () => {

@@ -23,7 +23,7 @@ import {
   zoneOf,
   zonesOf,
 } from "./shared/events.ts";
-import { isClosedAt, openHours } from "./shared/hours.ts";
+import { leavesOut, openHours } from "./shared/hours.ts";
 
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 const isPeriod = (start = "", end = "") =>
@@ -118,17 +118,27 @@ function takes(schedule: ScheduleJson, resources: readonly ResourceJson[], { sta
  * Gives the days of series that a closing would drop records of their own, so that they stay until somebody moves or cancels them. Those that took
  * place are kept too.
  */
-function keepDays(context: Context, where: Where, isClosed: (start: number, schedule: ScheduleJson) => boolean): void {
+function keepDays(
+  context: Context,
+  where: Where,
+  hoursOf: (schedule: ScheduleJson) => [schedule: ScheduleJson, resources: ResourceJson[]],
+): void {
   for (const series of seriesIn(context, where)) {
     const schedule = schedules(context).find(series.scheduleId ?? "") ?? {};
-    for (const { id = "", startTime } of daysOf(context, series, timeOf(series.startTime), Date.now() + YEAR))
-      if (isClosed(timeOf(startTime), schedule)) ownRecord(context, id);
+    const begin = timeOf(series.startTime);
+    const isDropped = leavesOut(...hoursOf(schedule), begin);
+    for (const { id = "", startTime } of daysOf(context, series, begin, Date.now() + YEAR))
+      if (isDropped(timeOf(startTime))) ownRecord(context, id);
   }
 }
 
-/** Days off and holidays. */
-const closings = ({ exceptions = [], config }: Pick<ScheduleJson, "exceptions" | "config">): string =>
-  JSON.stringify([exceptions, Boolean(config?.closedOnNationalHolidays)]);
+/** Working hours, days off and holidays. */
+const closings = ({
+  availability = [],
+  exceptions = [],
+  config,
+}: Pick<ScheduleJson, "availability" | "exceptions" | "config">): string =>
+  JSON.stringify([availability, exceptions, Boolean(config?.closedOnNationalHolidays)]);
 
 const schedules = (context: Context) => context.records(ScheduleSchema);
 
@@ -148,8 +158,7 @@ rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context)
   return context.transaction(() => {
     const before = schedules(context).get(key);
     const next = checkSchedule(changed(ScheduleSchema, before, schedule, updateMask));
-    if (closings(next) !== closings(before))
-      keepDays(context, { scheduleIds: [key] }, (start) => isClosedAt(next, [], start));
+    if (closings(next) !== closings(before)) keepDays(context, { scheduleIds: [key] }, () => [next, []]);
     const stored = schedules(context).update(key, next);
     tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) => {
       const own = when === "before" ? before : stored;
@@ -186,7 +195,7 @@ rule(ResourceService.method.update, ({ id, resource = {}, updateMask }, context)
     const before = resources(context).get(key);
     const next = checkResource(context, changed(ResourceSchema, before, resource, updateMask));
     if (closings(next) !== closings(before))
-      keepDays(context, { resourceIds: [key] }, (start, schedule) => isClosedAt(schedule, [next], start));
+      keepDays(context, { resourceIds: [key] }, (schedule) => [schedule, [next]]);
     const stored = resources(context).update(key, next);
     tellBooked(context, stored.name!, { resourceIds: [key] }, (event, schedule, when) => {
       const own = when === "before" ? before : stored;

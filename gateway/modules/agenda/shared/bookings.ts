@@ -29,6 +29,7 @@ import {
   scheduleOf,
   takenBetween,
   timeOf,
+  YEAR,
   zoneOf,
   zonesOf,
 } from "./events.ts";
@@ -283,8 +284,11 @@ function moveChangedDays({ store, orgId }: Context, series: EventJson, shift: (s
 /** Splits a series: days that have begun get records of their own, and the series goes on from its next day. */
 function keepPast(context: Context, series: EventJson): EventJson | undefined {
   const now = Date.now();
-  const rest = restOfSeries(series, now, zonesOf(context)(series.scheduleId));
-  if (rest === series) return series;
+  if (timeOf(series.startTime) > now) return series;
+  // It begins anew on a day on which it takes place: from a Sunday on, it would come on all of them.
+  const all = { ...series, changedDays: [] };
+  const next = daysOf(context, all, now, now + YEAR).find(({ startTime }) => timeOf(startTime) > now);
+  const rest = restOfSeries(series, next ? timeOf(next.startTime) - 1 : now, zonesOf(context)(series.scheduleId));
   for (const day of daysOf(context, series, timeOf(series.startTime), now + 1)) {
     const { id, createdAt: _1, updatedAt: _2, fields: _3, ...own } = day;
     events(context).create(own, id);

@@ -5,7 +5,7 @@ import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/sched
 import { DAY, USUAL_ZONE, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { isClosedAt, restsOn } from "./hours.ts";
+import { leavesOut } from "./hours.ts";
 import { daysBetween, findDay, readDayId } from "./series.ts";
 
 export const events = (context: Context) => context.records(EventSchema);
@@ -36,10 +36,7 @@ export function zonesOf(context: Context): (scheduleId: string | undefined) => s
 
 type FindDays = (series: EventJson, from: number, to: number) => EventJson[];
 
-/**
- * Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. "Todo mês" and "Todos os dias" also
- * lead to Sundays, on which nobody is there; who begins on one means it.
- */
+/** Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. */
 function dayFinder(context: Context): FindDays {
   const schedules = new Map<string, ScheduleJson>();
   const resources = new Map<string, ResourceJson>();
@@ -53,11 +50,8 @@ function dayFinder(context: Context): FindDays {
     const own = taken.map(({ resourceId: id = "" }) =>
       known(resources, id, () => context.records(ResourceSchema).find(id) ?? {}),
     );
-    const rests = (event: EventJson) => restsOn(schedule, own, timeOf(event.startTime));
-    const mayRest = rests(series);
-    return daysBetween(series, from, to, zoneOf(schedule)).filter(
-      (day) => !isClosedAt(schedule, own, timeOf(day.startTime)) && (mayRest || !rests(day)),
-    );
+    const isLeftOut = leavesOut(schedule, own, timeOf(series.startTime));
+    return daysBetween(series, from, to, zoneOf(schedule)).filter(({ startTime }) => !isLeftOut(timeOf(startTime)));
   };
 }
 

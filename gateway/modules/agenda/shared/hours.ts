@@ -122,13 +122,23 @@ export function isClosedAt(schedule: ScheduleJson, resources: readonly ResourceJ
 }
 
 /** Whether the agenda, or somebody who takes part, never works on that weekday, and has no extra hours on this day either. */
-export function restsOn(schedule: ScheduleJson, resources: readonly ResourceJson[], moment: number): boolean {
+function restsOn(schedule: ScheduleJson, resources: readonly ResourceJson[], moment: number): boolean {
   const { day } = wallOf(moment, schedule.config?.timezone ?? "");
   return [schedule, ...resources].some((week: Week) => {
     const rules = week.availability?.filter(({ active }) => active) ?? [];
     const works = rules.some(({ dayOfWeek }) => dayOfWeek === weekdays[weekdayOf(day) - 1]);
     return rules.length > 0 && !works && !exceptionsOn(week, day).some(({ available }) => available);
   });
+}
+
+/**
+ * Answers whether a series that begins then leaves a moment out, since the agenda is closed. "Todo mês" and "Todos os dias" also lead to Sundays, on
+ * which nobody is there; who begins on one means it.
+ */
+export function leavesOut(schedule: ScheduleJson, resources: readonly ResourceJson[], begin: number) {
+  const mayRest = restsOn(schedule, resources, begin);
+  return (moment: number): boolean =>
+    isClosedAt(schedule, resources, moment) || (!mayRest && restsOn(schedule, resources, moment));
 }
 
 /** The hours of the schedule, and within them those that each resource has of its own. */
