@@ -976,9 +976,9 @@ it("a piece that a painter sends back with his bill comes back as that piece, an
   const produto = { ...piece, produtoId: rack.id };
   await ask("shop", "PUT", `/nfe-entrada/produtos/${piece.id}`, { nfeId: nfe.id, id: piece.id, produto });
   const terms = { naturezaOperacao: "Compra para industrialização", cadastraNaoVinculados: true };
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...terms });
+  const { produtos } = (await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...terms })).nfe;
   const products = shop.records(ProdutoSchema);
-  expect(products.get(rack.id!).quantidadeEstoqueTotal).toBe(2);
+  expect([products.get(rack.id!).quantidadeEstoqueTotal, produtos!.at(-1)!.cfop]).toEqual([2, "1124"]);
   expect(products.list({ match: { nome: "Pintura em laca" } })).toEqual([]);
 });
 

@@ -13,6 +13,7 @@ import {
   isUncharged,
   lowersDebt,
   motivoSemEstoque,
+  ONLY_WORK,
   SALE_RETURN,
   USED_MATERIAL,
 } from "@/modules/nfe/shared/codes";
@@ -36,7 +37,7 @@ export const usualNature = ({ naturezaOperacao, finalidadeEmissao, produtos = []
 /** Purposes of a single item: one carton of a purchase for sale may be for the company's own use. */
 export const naturezaOperacaoOptions = [
   { value: "", text: "A mesma da nota" },
-  ...[...naturezas, USED_MATERIAL].map((text) => ({ value: text, text })),
+  ...[...naturezas, USED_MATERIAL, ONLY_WORK].map((text) => ({ value: text, text })),
 ];
 
 export interface Margins {

@@ -7,7 +7,7 @@ import { fold, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
-import { isWork, isWorkedIn, USED_MATERIAL } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isWork, isWorkedIn, ONLY_WORK, USED_MATERIAL } from "../../../../src/modules/nfe/shared/codes.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { isGtin } from "../../../../src/modules/products/shared/barcodes.ts";
@@ -322,7 +322,7 @@ function withWorkedUpon(items: readonly NfeProdutoJson[]): NfeProdutoJson[] {
   const isAlone = (work: NfeProdutoJson, { ncm, quantidade }: NfeProdutoJson) =>
     !work.produtoId && Boolean(ncm) && work.ncm === ncm && work.quantidade === quantidade;
   return items.map((item) => {
-    if (isWork(item) && own.some((one) => isAlone(item, one))) return { ...item, naturezaOperacao: "Despesa" };
+    if (isWork(item) && own.some((one) => isAlone(item, one))) return { ...item, naturezaOperacao: ONLY_WORK };
     const isMaterial = works.length && isWorkedIn(item) && !works.some((work) => isAlone(work, item));
     return isMaterial ? { ...item, naturezaOperacao: USED_MATERIAL } : item;
   });

@@ -43,6 +43,8 @@ export const SALE_RETURN = "Devolução de venda";
 
 /** Own material that somebody has worked into the goods of the same note: it does not come back besides them. */
 export const USED_MATERIAL = "Material já usado";
+/** What somebody charges for work on own goods that come back as what they were, such as painted ones. */
+export const ONLY_WORK = "Serviço em produto próprio";
 /** Work on the company's own material. */
 export const isWork = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]12[45]$/.test(cfop);
 /** Own material that is sent to somebody who works on it. */
@@ -84,6 +86,7 @@ const withoutStock: [name: string, pattern: RegExp][] = [
   ["Ativo imobilizado", /ativo imobilizado/i],
   ["Despesa", /despesa/i],
   [USED_MATERIAL, /^material já usado$/i],
+  [ONLY_WORK, /^serviço em produto próprio$/i],
   [SALE_RETURN, /^devolução de venda$/i],
 ];
 export const motivoSemEstoque = (natureza = ""): string =>
