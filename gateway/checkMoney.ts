@@ -32,7 +32,7 @@ import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
 import { debtsFor, priceOf, refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
-import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
+import { paidWith, outstandingBalance } from "./modules/titles/shared/titles.ts";
 
 const money = (cents: Cents) => formataDinheiro(fromCents(cents));
 const total = <T>(list: Iterable<T>, amountOf: (item: T) => number | undefined): Cents =>
@@ -400,8 +400,8 @@ export function earningFaults(context: Context): string[] {
   return found === open ? [] : [`Earned, less what came in: ${money(found)} instead of ${money(open)}`];
 }
 
-const isStoreCredit = (context: Context, { cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
-  Boolean(cartaCreditoId || methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
+const isStoreCredit = (context: Context, payment: PagamentoJson) =>
+  Boolean(payment.cartaCreditoId || paidWith(context, payment)?.usarCarteiraCashback);
 
 /** Copies the data first, since a running system locks its file; anew when it has written meanwhile. */
 function checkFolder(folder: string): number {

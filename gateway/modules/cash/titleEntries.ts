@@ -56,7 +56,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
   const wallets = new Set(
     context
       .records(PaymentMethodSchema)
-      .list({ match: { usarCarteiraCashback: true } })
+      .listWithHidden({ match: { usarCarteiraCashback: true } })
       .map(({ id }) => id),
   );
   const [income, costs] = [true, false].map((isIncome) => usualPlaces(context, isIncome)) as [Places, Places];

@@ -1,5 +1,4 @@
 /** Issues notes of services automatically for recurring sales, on the day that these name, and reports refusals. */
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
@@ -16,6 +15,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
+import { methodOf, paidWith } from "../titles/shared/titles.ts";
 import { findSigner } from "../settings/shared/installedCertificate.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 import { regimeFor } from "./shared/notes.ts";
@@ -37,13 +37,14 @@ const refused = defineEvent({
   permission: "fiscal.nfse.emite",
 });
 
-/** Whether the sale was paid by a method without automatic notes. */
+/** Whether the sale was paid by a method without automatic notes, also if that was changed or deleted since: past months got none. */
 const isExempt = (context: Context, { pagamentos = [] }: PedidoJson): boolean =>
   pagamentos
     .filter(isEffective)
-    .some(
-      ({ formaPagamentoId = "" }) =>
-        context.records(PaymentMethodSchema).find(formaPagamentoId)?.naoEmiteNfseAutomatica,
+    .some((payment) =>
+      [methodOf(context, payment.formaPagamentoId), paidWith(context, payment)].some(
+        (method) => method?.naoEmiteNfseAutomatica,
+      ),
     );
 
 /** The contract was stopped before this period began: whatever was paid for it goes back. */

@@ -1533,6 +1533,25 @@ describe("by themselves", () => {
     });
   });
 
+  it("a month that was paid by a way without notes gets none after that way was deleted", async () => {
+    const methods = companies.as("oficina.admin").records(PaymentMethodSchema);
+    methods.create({ nome: "Permuta", tipoPagamento: "DINHEIRO", naoEmiteNfseAutomatica: true }, "swap");
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_DIAS_ANTES", diasAntes: 60 } },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 151 }],
+      },
+    });
+    await ask("POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "swap", valorPago: 151 }] });
+    methods.hide("swap");
+    await workOfDay(companies.store);
+    await issueDue(companies.store);
+    expect((await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido.nfseId).toBeFalsy();
+  });
+
   it("a month whose note somebody has typed already gets no second one unasked, also after its draft was deleted", async () => {
     const moment = new Date();
     const admin = companies.as("oficina.admin");

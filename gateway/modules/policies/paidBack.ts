@@ -1,6 +1,6 @@
 /** Gives money back the way in which it came: through the gateway, off what an acquirer still owes, or out of the account that has it. */
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson, EstornoJson } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
@@ -19,7 +19,7 @@ import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { SALE, titleKeys } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
 import { isBooked, isReturn, moneyFor } from "../titles/shared/debt.ts";
-import { cancelTitle, keepTitle, methodOf, titles } from "../titles/shared/titles.ts";
+import { cancelTitle, keepTitle, paidWith, titles } from "../titles/shared/titles.ts";
 import { contestedOf, debtsFor, finishedReturnsOf } from "./shared/returns.ts";
 
 /** Money that the customer has paid for a sale, and how. */
@@ -45,7 +45,8 @@ export interface Way extends Paid {
   back: Cents;
 }
 
-const movesNothing = (context: Context, methodId?: string) => Boolean(methodOf(context, methodId)?.naoMovimentaCaixa);
+const movesNothing = (context: Context, payment: PagamentoJson | PedidoPagamentoJson) =>
+  Boolean(paidWith(context, payment)?.naoMovimentaCaixa);
 
 const isCharge = (context: Context, id: string): boolean => Boolean(context.records(TransactionSchema).find(id)?.paid);
 const chargeOf = (context: Context, id = ""): string | undefined => (id && isCharge(context, id) ? id : undefined);
@@ -73,7 +74,7 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
         name,
         tipoPagamento,
         movement,
-        isElsewhere: !movement && !own.length && movesNothing(context, payment.formaPagamentoId),
+        isElsewhere: !movement && !own.length && movesNothing(context, payment),
         chargeId: chargeOf(context, pagamentoOnlineId),
         isWhole: Boolean(payment.cartaoComprovante),
         owedBy: own,
@@ -86,9 +87,9 @@ const paidInTitles = (context: Context, order: PedidoJson): Paid[] =>
   debtsFor(context, order).flatMap(({ pagamentos = [] }) =>
     pagamentos
       .filter((payment) => isBooked(payment) && !isReturn(payment) && !payment.cartaCreditoId)
-      .filter(({ formaPagamentoId }) => !methodOf(context, formaPagamentoId)?.usarCarteiraCashback)
+      .filter((payment) => !paidWith(context, payment)?.usarCarteiraCashback)
       // What has paid a debt without money, such as his harvest, can't go back: he gets its worth as a letter.
-      .filter((payment) => payment.movimentoCaixaId || !movesNothing(context, payment.formaPagamentoId))
+      .filter((payment) => payment.movimentoCaixaId || !movesNothing(context, payment))
       .map(({ id = "", movimentoCaixaId = "", dataHora: at = "", ...payment }) => ({
         id,
         cents: moneyFor(payment),

@@ -11,6 +11,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { findAccount } from "./shared/cashback.ts";
+import { titlesOf } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -185,4 +186,25 @@ it("gives no change for cashback, whatever its method was registered as", async 
   });
   const paid = sell([{ formaPagamentoId: paymentMethod.id, valorPago: 40 }], 1);
   expect(await outcome(paid)).toContain("Só dinheiro tem troco");
+});
+
+it("a debt that was paid with cashback brings no cash back, also after the company has ended its cashback", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
+  await sell([{ formaPagamentoId: "cash", valorPago: 1000 }], 30);
+  const { id: pedidoId, pagamentos = [] } = await sell([{ formaPagamentoId: "house", valorPago: 33.33 }], 1);
+  const [debt] = titlesOf(ana, "PEDIDO", `${pagamentos[0]!.id}-1`);
+  await send("POST", "/contas/add-pagamento", {
+    id: debt!.id,
+    pagamento: { formaPagamentoId: "wallet", valor: 33.33 },
+  });
+  methods.hide("wallet");
+  const itens = [{ vendaItemId: "c", quantidade: 1 }];
+  const { devolucao } = await send<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens,
+  });
+  expect(await outcome(send("POST", `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true }))).toContain(
+    "Devolva o valor em carta de crédito",
+  );
 });

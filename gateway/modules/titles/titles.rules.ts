@@ -55,6 +55,7 @@ import {
   gatheredBy,
   keepTitle,
   methodOf,
+  paidWith,
   type Payment,
   removeTitle,
   titleLabel,
@@ -303,8 +304,8 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   const booked = (stored.pagamentos ?? []).filter(isBooked);
   if (booked.length && !isSameCurrency(stored.tipoMoeda, next.tipoMoeda))
     throw invalid(`A conta nº ${stored.numero} tem pagamentos e mantém a moeda.`, "contas.tipoMoeda");
-  const isOnCredit = ({ movimentoCaixaId, cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
-    cartaCreditoId || (!movimentoCaixaId && methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
+  const isOnCredit = (payment: PagamentoJson) =>
+    payment.cartaCreditoId || (!payment.movimentoCaixaId && paidWith(context, payment)?.usarCarteiraCashback);
   if (booked.some((payment) => !isReturn(payment) && isOnCredit(payment)) && !isSame("pessoaId", stored, next))
     throw invalid(
       `A conta nº ${stored.numero} foi paga com crédito de ${stored.pessoaNome}. Cancele esse pagamento antes de mudar a pessoa.`,

@@ -4,7 +4,7 @@ import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked, isReturn, moneyFor, principalLeft, principalOf } from "./debt.ts";
 import { replacedBy, successorsOf } from "./successors.ts";
-import { methodOf, soldFor } from "./titles.ts";
+import { paidWith, soldFor } from "./titles.ts";
 
 /** Amounts without fines, interest and discounts. The share of a title may contain fractions of a cent, so only the sum is rounded. */
 export interface Given {
@@ -36,7 +36,7 @@ function givenWith(context: Context, payment: PagamentoJson): Given {
   // Taxes that the customer withholds are neither paid nor returned.
   if (payment.id?.startsWith("nfse-")) return nothing;
   if (isReturn(payment)) return { ...nothing, returned: principalOf(payment) };
-  const isCredit = payment.cartaCreditoId || methodOf(context, payment.formaPagamentoId)?.usarCarteiraCashback;
+  const isCredit = payment.cartaCreditoId || paidWith(context, payment)?.usarCarteiraCashback;
   return { ...nothing, [isCredit ? "credit" : "money"]: moneyFor(payment), letOff: toCents(payment.valorDesconto) };
 }
 

@@ -492,6 +492,12 @@ export function methodAt(context: Context, id = "", moment = ""): PaymentMethodJ
   return then ? (then.data as PaymentMethodJson) : now;
 }
 
+/** How something was paid, though its method was changed or deleted since. */
+export const paidWith = (
+  context: Context,
+  { formaPagamentoId, createdAt }: Pick<PagamentoJson, "formaPagamentoId" | "createdAt">,
+): PaymentMethodJson | undefined => methodAt(context, formaPagamentoId, createdAt);
+
 /** Fine and interest of the payment method; an instalment may have its own interest. */
 export const lateCharges = (
   { juros, multa, parcelas }: PaymentMethodJson,
@@ -969,10 +975,7 @@ export function cancelPayment(
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
-    else if (
-      !payment.movimentoCaixaId &&
-      methodAt(context, payment.formaPagamentoId, payment.createdAt)?.usarCarteiraCashback
-    )
+    else if (!payment.movimentoCaixaId && paidWith(context, payment)?.usarCarteiraCashback)
       returnCashback(
         context,
         { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj },
