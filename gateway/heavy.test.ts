@@ -248,6 +248,21 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     },
   ],
   [
+    "a technician's many commissions, of which an advance comes off",
+    "/contas/faturamento-conjunto",
+    () => {
+      const [createdAt, pessoaId] = [new Date().toISOString(), "ze"];
+      const moved = { source: "EXTRATO", tipoPagamento: "PIX", createdAt } as const;
+      const bill = { tipo: "pag", situacao: "PENDENTE", origem: "COMISSAO", valor: 20, pessoaId, createdAt } as const;
+      return boss.transaction(() => {
+        many(3000, () => boss.records(MovimentoCaixaSchema).create({ ...moved, valor: 90 }));
+        boss.records(MovimentoCaixaSchema).create({ ...moved, valor: -300, descricao: "Vale Zé", pessoaId });
+        const ids = many(300, () => boss.records(ContasSchema).create({ ...bill, pessoaNome: "Zé Braga" }).id);
+        return { ids, formaPagamentoId: "cash", tipo: "pag" };
+      });
+    },
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),
@@ -264,7 +279,7 @@ it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = 
   const longest = await longestTurn(async () => {
     answer = await outcome(companies.call(who(), "POST", path, given));
   });
-  expect(answer).toMatch(/^done$|mais de \d+ itens|no máximo 500 componentes|linhas demais/);
+  expect(answer).toMatch(/^done$|^MESMO_DINHEIRO|mais de \d+ itens|no máximo 500 componentes|linhas demais/);
   expect(longest).toBeLessThan(200);
 });
 

@@ -248,25 +248,39 @@ const purposesOf = (text: string, { pessoaNome, descricao, planoContaNome }: Con
   return stems(text.replace(/\badiant\w*/gi, "")).filter((stem) => !known.has(stem));
 };
 
+/** What came back to the company since a moment, by that and whose it was: it is read once for all bills that are paid together. */
+export type CameBack = Map<string, MovimentoCaixaJson[]>;
+
+function readBack(context: Context, title: ContasJson, since: string, known: CameBack): MovimentoCaixaJson[] {
+  const { pessoaId = "", pessoaNome } = title;
+  const key = `${since} ${pessoaId}`;
+  const back =
+    known.get(key) ??
+    context
+      .records(MovimentoCaixaSchema)
+      .list({
+        match: { source: ["MANUAL", "EXTRATO", "SUPRIMENTO"] },
+        conditions: [
+          { fieldName: "createdAt", operator: "GTE", value: since },
+          { fieldName: "valor", operator: "GT", value: "0" },
+        ],
+        orConditions: [
+          { fieldName: "pessoaId", value: pessoaId },
+          { fieldName: "descricao", operator: "CONTAINS", value: wordsIn(pessoaNome)[0]! },
+        ],
+      })
+      .filter((one) => isStanding(one) && !isForeign(one.tipoMoeda) && (isFor(one, title) || isSentTo(one, title)));
+  known.set(key, back);
+  return back;
+}
+
 /**
  * What of them still counts: nothing of one that came back whole, as the journey was called off, nor of one of which he has brought the change back,
  * in words of the same journey, since he has spent the rest for the company. Customers may have his first name: it needs such words beside it.
  */
-function notGivenBack(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
+function notGivenBack(context: Context, title: ContasJson, given: readonly Advance[], known: CameBack): Advance[] {
   const left = given.toSorted((one, other) => one.at.localeCompare(other.at));
-  const most = Math.max(...given.map(({ amount }) => amount));
-  const back = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { source: ["MANUAL", "EXTRATO", "SUPRIMENTO"] },
-      conditions: [
-        { fieldName: "createdAt", operator: "GTE", value: left[0]!.at },
-        { fieldName: "valor", operator: "GT", value: "0" },
-        { fieldName: "valor", operator: "LTE", value: String(fromCents(most)) },
-      ],
-    })
-    .filter((one) => isStanding(one) && !isForeign(one.tipoMoeda) && (isFor(one, title) || isSentTo(one, title)));
-  for (const one of back) {
+  for (const one of readBack(context, title, left[0]!.at, known)) {
     const { createdAt = "", descricao = "" } = one;
     const [amount, isAdvance, isHis] = [toCents(one.valor), isCalledAdvance(one, title), isSentTo(one, title)];
     const said = new Set(purposesOf(descricao, title));
@@ -287,7 +301,12 @@ function notGivenBack(context: Context, title: ContasJson, given: readonly Advan
  * What wasn't taken off his bills yet. What he had got when he was paid last for the same came off that, whoever has reckoned it; where an advance
  * was taken off here, the others still wait.
  */
-export function stillToTakeOff(context: Context, title: ContasJson, given: readonly Advance[]): Advance[] {
+export function stillToTakeOff(
+  context: Context,
+  title: ContasJson,
+  given: readonly Advance[],
+  known: CameBack = new Map(),
+): Advance[] {
   if (!given.length) return [];
   const since = new Date(Date.parse(given.map(({ at }) => at).toSorted()[0]!) - 86_400_000).toISOString();
   const paid = titles(context).list({
@@ -313,7 +332,7 @@ export function stillToTakeOff(context: Context, title: ContasJson, given: reado
         !(isOfDelivery({ origem }) && dayOf(createdAt) < dayOf(at)) &&
         !(lineId && pagamentos.some(({ id }) => id?.startsWith(`extrato-${lineId}`))),
     );
-  return notGivenBack(context, title, given)
+  return notGivenBack(context, title, given, known)
     .filter((one) => !isReckoned(one) && !isWithout(context, title, one))
     .map((one) => ({ ...one, amount: one.amount - offOf(one.id, payments) }))
     .filter(({ amount }) => amount > 0);

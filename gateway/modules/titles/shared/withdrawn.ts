@@ -23,6 +23,7 @@ import {
   advancesOf,
   asAdvance,
   calledAdvance,
+  type CameBack,
   comesOff,
   givenBefore,
   isCalledAdvance,
@@ -123,6 +124,7 @@ interface Lately {
   /** Of it, what is called an advance. */
   advances: readonly MovimentoCaixaJson[];
   given: readonly Advance[];
+  back: CameBack;
   /** What suppliers owe the company. */
   owed: readonly Advance[];
   /** What was sent for commissions, by whose they are. */
@@ -137,6 +139,7 @@ function readLately(context: Context, bills: readonly Bill[]): Lately | undefine
     cash: cashGone(context, 1),
     advances: cashGone(context, 1, calledAdvance),
     given: givenBefore(context, at),
+    back: new Map(),
     commissions: new Map([...earners].map(([id, one]) => [id, sentForCommissions(context, one, at)])),
     owed: owedBack(context).map((one) => ({
       id: one.id!,
@@ -302,7 +305,7 @@ function advanceOff(
   const advances = [...cash.map(asAdvance), ...advancesOf(title, lately.given), ...(sent || [])];
   const isBefore = (one: Advance) => dayOf(one.at) <= dayOf(at);
   const given = [
-    ...stillToTakeOff(context, title, advances.filter(isBefore)),
+    ...stillToTakeOff(context, title, advances.filter(isBefore), lately.back),
     ...paidWithHolidays(context, title),
     ...paidOnArrival(context, title).filter(isBefore),
     ...lately.owed.filter((one) => one.pessoaId === title.pessoaId && isBefore(one)),
