@@ -549,22 +549,26 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });
 
-it("the word of the week counts no delivery against a driver that the office records after his trip", async () => {
+it("the word of the week counts no delivery against a driver that he makes after all, or the office records after his trip", async () => {
   ana.records(PersonSchema).create({ name: "Tião" }, "tiao");
   const { shipment } = await post<{ shipment: ShipmentJson }>("/shipments", { shipment: { driverPersonId: "tiao" } });
-  const [brought, back] = [await sell(2), await sell(3)];
+  const [brought, back, later] = [await sell(2), await sell(3), await sell(1)];
   await load(shipment.id, brought, 2);
   await load(shipment.id, back, 3);
+  await load(shipment.id, later, 1);
   await leave(shipment.id);
+  for (const failureReason of ["Ausente", "Ausente de novo"])
+    await post(`/shipments/${shipment.id}/delivery`, { orderId: later.id, newStatus: "DELIVERY_FAILED", failureReason });
   await post(`/shipments/${shipment.id}/complete`);
   const told = () =>
-    [brought, back].map(({ numero }) =>
+    [brought, back, later].map(({ numero }) =>
       ana
         .records(NotificationSchema)
         .list()
         .some(({ body = "" }) => body.includes(`Pedido Nº ${numero}, carregamento`)),
     );
-  expect(told()).toEqual([true, true]);
-  await post(`/shipments/${shipment.id}/delivery`, { orderId: brought.id, newStatus: "DELIVERED" });
-  expect(told()).toEqual([false, true]);
+  expect(told()).toEqual([true, true, true]);
+  for (const { id } of [brought, later])
+    await post(`/shipments/${shipment.id}/delivery`, { orderId: id, newStatus: "DELIVERED" });
+  expect(told()).toEqual([false, true, false]);
 });

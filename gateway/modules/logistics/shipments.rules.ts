@@ -20,7 +20,7 @@ import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { takeBackTold, tellOfDay } from "../../core/dayNotices.ts";
+import { tellOfDay, untell } from "../../core/dayNotices.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -554,14 +554,18 @@ const failureOf = (order: PedidoJson, { number }: ShipmentJson, reason: string) 
   amount: toCents(order.valorTotal),
 });
 
-/** The customer has got his goods after all, as the office corrects it: the word of the week no longer counts them against the driver. */
-export function takeBackFailed(context: Context, shipment: ShipmentJson, one: ShipmentOrderJson): void {
+/** The customer has got his goods after all, and owes them: the word of the week no longer counts them against the driver. */
+export function takeBackFailed(
+  context: Context,
+  shipment: ShipmentJson,
+  { attempts = [], ...one }: ShipmentOrderJson,
+): void {
   const order = orders(context).find(saleOnTruck(one));
   const { id: userId = "" } = driverOf(context, shipment) ?? {};
-  const { failureReason = "", attemptedAt } = one.attempts?.at(-1) ?? {};
-  const at = attemptedAt ?? shipment.completedAt;
-  if (!order || !at) return;
-  takeBackTold(context, { ...failureOf(order, shipment, failureReason || UNRECORDED), userId, at });
+  if (!order) return;
+  const atEnd = { failureReason: UNRECORDED, attemptedAt: shipment.completedAt };
+  for (const { failureReason, attemptedAt: at } of [...attempts, atEnd])
+    if (failureReason && at) untell(context, { ...failureOf(order, shipment, failureReason), userId, at });
 }
 
 /** Who answers for what was on the road: the driver, or else the carrier; as a user if he is one. */
