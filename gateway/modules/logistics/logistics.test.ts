@@ -558,7 +558,11 @@ it("the word of the week counts no delivery against a driver that he makes after
   await load(shipment.id, later, 1);
   await leave(shipment.id);
   for (const failureReason of ["Ausente", "Ausente de novo"])
-    await post(`/shipments/${shipment.id}/delivery`, { orderId: later.id, newStatus: "DELIVERY_FAILED", failureReason });
+    await post(`/shipments/${shipment.id}/delivery`, {
+      orderId: later.id,
+      newStatus: "DELIVERY_FAILED",
+      failureReason,
+    });
   await post(`/shipments/${shipment.id}/complete`);
   const told = () =>
     [brought, back, later].map(({ numero }) =>

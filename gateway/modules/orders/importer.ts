@@ -494,7 +494,7 @@ function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, heade
   // What was paid or finished in the other system since would go on being owed here, though the file was taken.
   if (known.situacao === "PENDENTE" && situacao !== "PENDENTE")
     throw invalid(
-      `${label} está ${situacao} no arquivo, e aqui continua em aberto: finalize-o aqui, ou exclua-o e importe de novo.`,
+      `${label} está ${situacao} no arquivo, e aqui continua em aberto: ${situacao === "CANCELADO" ? "cancele-o" : "finalize-o"} aqui, ou exclua-o e importe de novo.`,
     );
   const more = paidCents(file) - paidCents(known);
   if (known.situacao === "PENDENTE" && more > 0)

@@ -187,6 +187,41 @@ const unpricedOf = (context: Context, chosen: readonly string[] = [], priced: re
   });
 };
 
+type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
+
+/** So many days ago, and in so many products, two people may have changed prices after the same list. */
+const [SAME_LIST, MANY] = [7 * 86_400_000, 50];
+
+interface Change {
+  members: readonly (PriceMember | "precoCusto")[];
+  percentual: number;
+}
+
+/** When a cost or price of a product became what it is by just this change, if that was lately. */
+function changedSo(context: Context, id: string, { members, percentual }: Change): string | undefined {
+  const [now, ...earlier] = context.records(ProdutoSchema).versions(id);
+  const moments = members.flatMap((member) => {
+    const priceIn = ({ data }: { data: unknown }) => (data as ProdutoJson)[member] ?? 0;
+    const place = earlier.findIndex((version) => priceIn(version) !== priceIn(now!));
+    const before = earlier[place];
+    const isSo = before && scalePrice(priceIn(before), 1 + percentual / 100) === priceIn(now!);
+    return isSo ? (earlier[place - 1] ?? now!).at : [];
+  });
+  return moments.find((at) => Date.now() - Date.parse(at) < SAME_LIST);
+}
+
+/** A supplier's list raises costs and prices once, though the owner and whoever helps him both have it. */
+function demandOnce(context: Context, ids: readonly string[], change: Change): void {
+  const asked = ids.slice(0, MANY);
+  const [last, ...others] = asked.flatMap((id) => changedSo(context, id, change) ?? []);
+  if (!last || others.length + 1 <= asked.length / 2) return;
+  throw new Refusal(
+    409,
+    "PRECO_ALTERADO",
+    `Estes preços já mudaram ${quantityText(change.percentual)}% em ${formatDatetime(last, "DD/MM [às] HH:mm")}, e mudariam mais uma vez.`,
+  );
+}
+
 rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
   if (!filtro?.ids?.length) throw invalid("Adicione ao menos um produto à lista antes de continuar.", "filtro.ids");
@@ -203,6 +238,8 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
     throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
   }
   const ids = [...new Set(filtro.ids)];
+  if (reajusteCustoPercentual && !request.maisUma)
+    demandOnce(context, ids, { members: ["precoCusto", "valorUnitario"], percentual: reajusteCustoPercentual });
   const { results, refused } = await changeProducts(context, ids, request);
   const found = results.filter((result) => result !== undefined);
   return {
@@ -216,7 +253,6 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   };
 });
 
-type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
 type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & {
   members: PriceMember[];
 };
@@ -274,34 +310,6 @@ const changePrices = inPieces(
     },
   { eachAlone: true },
 );
-
-/** So many days ago, and in so many products, two people may have changed prices after the same list. */
-const [SAME_LIST, MANY] = [7 * 86_400_000, 50];
-
-/** When the price of a product became what it is by just this change, if that was lately. */
-function changedSo(context: Context, id: string, { members, percentual }: PriceChange): string | undefined {
-  const [now, ...earlier] = context.records(ProdutoSchema).versions(id);
-  const priceIn = ({ data }: { data: unknown }, member: PriceMember) => (data as ProdutoJson)[member];
-  const member = members.find((one) => now && priceIn(now, one));
-  if (!now || !member) return undefined;
-  const place = earlier.findIndex((version) => priceIn(version, member) !== priceIn(now, member));
-  const before = earlier[place];
-  const { at } = earlier[place - 1] ?? now;
-  const isSo = before && scalePrice(priceIn(before, member) ?? 0, 1 + percentual / 100) === priceIn(now, member);
-  return isSo && Date.now() - Date.parse(at) < SAME_LIST ? at : undefined;
-}
-
-/** A supplier's list raises prices once, though the owner and whoever helps him both have it. */
-function demandOnce(context: Context, ids: readonly string[], change: PriceChange): void {
-  const asked = ids.slice(0, MANY);
-  const [last, ...others] = asked.flatMap((id) => changedSo(context, id, change) ?? []);
-  if (!last || others.length + 1 <= asked.length / 2) return;
-  throw new Refusal(
-    409,
-    "PRECO_ALTERADO",
-    `Estes preços já mudaram ${quantityText(change.percentual)}% em ${formatDatetime(last, "DD/MM [às] HH:mm")}, e mudariam mais uma vez.`,
-  );
-}
 
 rule(ProdutoService.method.alteraPreco, async (request, context) => {
   const { tipoPrecoAlterar = "", percentual = 0, maisUma, ...selection } = request;

@@ -768,7 +768,11 @@ describe("changes of many", () => {
     });
     const [{ id = "" }] = Object.values(apron.variations!);
     const reprice = (reprecificacao: object) =>
-      change({ filtro: { ids: [id, apron.id] }, reprecificacao: { recalcularPrecos: true, ...reprecificacao } });
+      change({
+        filtro: { ids: [id, apron.id] },
+        reprecificacao: { recalcularPrecos: true, ...reprecificacao },
+        maisUma: true,
+      });
     await reprice({ reajusteCustoPercentual: 10 });
     expect([get(apron.id).valorUnitario, get(apron.id).precoVendaAtacado, get(id).valorUnitario]).toEqual([88, 77, 99]);
     await call("PUT", "/produtos", { id, produto: { precoCusto: 48.37 }, updateMask: { paths: ["precoCusto"] } });
@@ -827,6 +831,12 @@ describe("changes of many", () => {
     expect(await raise(8)).toEqual(["PRECO_ALTERADO", 16.09, 1.62]);
     expect(await raise(8, { maisUma: true })).toEqual(["done", 17.38, 1.75]);
     expect(await raise(5)).toEqual(["done", 18.25, 1.84]);
+    const { id } = await create({ nome: "Régua", valorUnitario: 5, precoCusto: 2 });
+    const reprecificacao = { reajusteCustoPercentual: 8, recalcularPrecos: true };
+    const reprice = () => outcome(change({ filtro: { ids: [id] }, reprecificacao }));
+    expect(await reprice()).toBe("done");
+    expect(await reprice()).toMatch("PRECO_ALTERADO");
+    expect(get(id).precoCusto).toBe(2.16);
   });
 
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {

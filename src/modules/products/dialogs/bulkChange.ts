@@ -131,6 +131,9 @@ export function avisoSemAlteracao(changed = 0, refused: readonly string[] = []) 
   };
 }
 
+/** What is asked where a colleague has changed the same prices by as much. */
+export const maisUmaVez = { title: "Preços já alterados", yes: "Alterar mais uma vez" };
+
 /** Prices that were raised for a season come back with less than the same percentage: 30% off what rose by 30% leaves 91%. */
 export const voltaDoAumento = (percent: number | null): string =>
   percent && percent < 0

@@ -17,6 +17,7 @@ import type { AnyRecord, GridColumn, ListParams } from "@/core/services/BaseServ
 import type { OnceKey } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { photoCell, stockCell } from "../cells";
+import { maisUmaVez } from "../dialogs/bulkChange";
 import { productListRequest, type ProductFilter, type ProductListOptions } from "../listRequest";
 import { type ListedProduct, textoAnuncios, withListings } from "./marketplace";
 import { ProdutoMediaService } from "../ProdutoMediaService";
@@ -192,7 +193,10 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
   }
 
   async alteraProdutos(changes: AlteracoesConjuntasRequestJson, once: OnceKey) {
-    return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT, once }) };
+    const record = await insisting("PRECO_ALTERADO", maisUmaVez, (maisUma) =>
+      this.call(calls.alteracoesConjuntas, { ...changes, maisUma }, { timeout: LONG_TIMEOUT, once }),
+    );
+    return { record };
   }
 
   /** The file whose prices are the shop's own, though near its costs, as its reader has said: it comes in several parts. */
