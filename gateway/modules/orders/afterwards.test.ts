@@ -271,7 +271,7 @@ it("a quote can be sold again once the order that it became has ended", async ()
   expect(() => orders(ana).restore(second)).toThrow("já virou Pedido");
 });
 
-it("a customer takes a part of a quote now and the rest later, at the prices of the quote", async () => {
+it("a customer takes a part of a quote now and the rest later, at the prices of the quote and each with its share of the discount", async () => {
   const vaso = newProduct(9, { nome: "Vaso", valorUnitario: 40 });
   const sellPart = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido;
   const quoted = [{ produtoId: pote, quantidade: 5 }, { produtoId: vaso }];
@@ -281,7 +281,7 @@ it("a customer takes a part of a quote now and the rest later, at the prices of 
   const [potes, vasos] = first.produtos!;
   await ask("DELETE", `/pedidos/${first.id}/produtos/${vasos!.id}`);
   await ask("PUT", `/pedidos/${first.id}/produtos/${potes!.id}`, { product: { ...potes, quantidade: 2 } });
-  await put(first.id!, { descontoValor: 2 }, "descontoValor");
+  expect(order(first.id!)).toMatchObject({ descontoValor: 2, valorTotal: 18 });
   ana.records(ProdutoSchema).update(vaso, { ...ana.records(ProdutoSchema).get(vaso), valorUnitario: 55 });
 
   const rest = await sellPart();

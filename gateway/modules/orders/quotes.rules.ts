@@ -1,7 +1,9 @@
 /** Reopens quotes when the document made from them ends, and clears their answers when the customer changes. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 
+import { fromCents, proportion, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { sellersDiscount, settleOrder, withSellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -75,9 +77,28 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
   }
 }
 
+/**
+ * What was taken off the quote as a whole was for all of it: who takes only a part gets his share, until the seller types another amount. The rest of
+ * the quote keeps what is left.
+ */
+function withQuotesDiscount(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const discount = before ? sellersDiscount(before) : 0;
+  if (order.origem !== "orcamento" || !discount || sellersDiscount(order) !== discount) return order;
+  const quote = orders(context).find(order.origemId ?? "");
+  const whole = toCents(quote?.valorSubtotal);
+  if (!quote || !whole) return order;
+  const shareOf = (sale: PedidoJson) =>
+    proportion(sellersDiscount(quote), Math.min(toCents(settleOrder(sale).valorSubtotal), whole), whole);
+  return shareOf(before!) === discount
+    ? { ...order, descontoValor: withSellersDiscount(order, fromCents(shareOf(order))) }
+    : order;
+}
+
 joinSales("quotes", {
   // The quote of an order that is open again stays sold.
   after: ["merges"],
+  amounts: (context, order, before) =>
+    order.situacao === "PENDENTE" ? withQuotesDiscount(context, order, before) : order,
   changed: (context, order) => {
     // Contracts have further cycles, so one cancelled cycle does not reopen the quote.
     if (order.situacao === "CANCELADO" && order.tipo !== "TIPO_CONTRACT") reopenQuotes(context, order, "cancelad");
