@@ -1,6 +1,14 @@
 /** What a discount rule gives away in a sale. Plain rules: who the buyer is and what is sold is found out elsewhere. */
 import type { CanalVendaJson, DescontoItemJson, DescontoJson } from "#schema/desconto/desconto_pb.js";
-import { addCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import {
+  addCents,
+  lineTotal,
+  percentOf,
+  proportion,
+  share,
+  toCents,
+  type Cents,
+} from "../../../src/core/money/money.ts";
 import { localDay } from "../../core/zone.ts";
 
 /** A line of the sale. */
@@ -109,6 +117,10 @@ export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson)
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
 
+/** A present may cost a cent, since notes have no lines without a price. */
+const ALL_BUT = 0.05;
+const isPresent = (part: Cents = 0, gross: Cents): boolean => part > 0 && gross - part <= gross * ALL_BUT;
+
 /** Whether the sale is large enough for the rule, without its presents: eight free mugs are no purchase that earns them. */
 export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): boolean {
   const least = toCents(rule.valorVendaMaiorQue);
@@ -118,7 +130,7 @@ export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): bool
     rule,
     pieces.map((piece) => ({ ...piece, selfServed: false })),
   );
-  return value - addCents(pieces.map(({ id, gross }) => (shares.get(id) === gross ? gross : 0))) >= least;
+  return value - addCents(pieces.map(({ id, gross }) => (isPresent(shares.get(id), gross) ? gross : 0))) >= least;
 }
 
 /** Whether the rule applies to the sale; first purchases are checked separately. */
@@ -257,14 +269,16 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     const parts = share(percentOf(addCents(weights), percent), weights);
     group.forEach((piece, index) => give(piece, parts[index]));
   }
-  // Of what is free, who serves himself gets one, or as many as the offer is for.
+  // Of presents, who serves himself gets one, or as many as the offer is for.
   const fewer = new Set<string>();
   for (const [named, members] of Map.groupBy(reduced, (each) => each.named)) {
-    const free = members.map(({ piece }) => piece).filter((one) => one.selfServed && cents.get(one.id) === one.gross);
+    const free = members
+      .map(({ piece }) => piece)
+      .filter(({ id, gross, selfServed }) => selfServed && isPresent(cents.get(id), gross));
     const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0));
     if (!named || quantityOf(free) <= most) continue;
-    for (const [{ id }, part] of cheapest(most, free)) {
-      cents.set(id, part);
+    for (const [{ id, gross }, part] of cheapest(most, free)) {
+      cents.set(id, proportion(part, cents.get(id)!, gross));
       fewer.add(id);
     }
   }

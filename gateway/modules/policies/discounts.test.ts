@@ -128,13 +128,14 @@ describe("a rule", () => {
   );
 
   it("gives who fills his own cart one of a present, and whom the staff serve as many as they put there", () => {
-    const rule: DescontoJson = { valorVendaMaiorQue: 30, itens: [{ categoriaId: "bebidas", descontoPercentual: 100 }] };
-    const centsOf = (selfServed: boolean) =>
+    const centsOf = (selfServed: boolean, descontoPercentual = 100) =>
       discountOf(
-        rule,
+        { valorVendaMaiorQue: 30, itens: [{ categoriaId: "bebidas", descontoPercentual }] },
         [coffee, tea, cake].map((one) => ({ ...one, selfServed })),
       ).cents;
     expect([centsOf(false), centsOf(true)]).toEqual([7580, 1000]);
+    // On notes, presents cost a cent.
+    expect([centsOf(false, 99.9), centsOf(true, 99.9)]).toEqual([7572, 999]);
   });
 
   it("comes by priority, then by what it gives", () => {

@@ -1,6 +1,6 @@
 /** Carts of visitors: the browser names the items, and the server calculates the prices. */
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
+import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { CartJson, CartLineJson } from "#schema/ecommerce/store_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -201,13 +201,13 @@ const MOST_KEPT = 5;
 const IN_VAIN = 3;
 const HOUR = 3_600_000;
 const LATELY = { PIX: HOUR, BOLETO: 30 * 24 * HOUR };
-/** Most ended codes that are looked at. */
-const MOST_ENDED = 50;
+/** More ended codes are a script's, which may hide among them those by which it keeps goods. */
+const MOST_ENDED = 300;
 
-/** The carts whose codes or boletos ended lately without a payment, one for each of these. */
-function unpaidLately(context: Context, paymentType: keyof typeof LATELY): PedidoJson[] {
+/** The codes or boletos that ended lately without a payment. */
+function unpaidLately(context: Context, paymentType: keyof typeof LATELY): TransactionJson[] {
   const now = Date.now();
-  const ended = context.records(TransactionSchema).list({
+  return context.records(TransactionSchema).list({
     match: {
       paymentType,
       status: ["TRANSACTION_STATUS_PENDING", "TRANSACTION_STATUS_EXPIRED", "TRANSACTION_STATUS_CANCELED"],
@@ -219,11 +219,9 @@ function unpaidLately(context: Context, paymentType: keyof typeof LATELY): Pedid
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: MOST_ENDED,
   });
-  return ended.flatMap(({ originId = "" }) => {
-    const cart = orders(context).find(originId);
-    return cart?.tipo === "cart" ? cart : [];
-  });
 }
+
+const isCart = (order?: PedidoJson): order is PedidoJson => order?.tipo === "cart";
 
 type Kept = Map<string, number>;
 
@@ -249,7 +247,10 @@ function keptByGuests(context: Context, carts: readonly PedidoJson[], paymentTyp
   const most = paymentType === "BOLETO" ? MOST_KEPT : Infinity;
   const kept = neededFor(context, carts, most);
   if (!kept.size) return kept;
-  const inVain = neededFor(context, unpaidLately(context, paymentType), most);
+  const ended = unpaidLately(context, paymentType);
+  if (ended.length === MOST_ENDED) return new Map();
+  const unpaid = ended.map(({ originId = "" }) => orders(context).find(originId)).filter(isCart);
+  const inVain = neededFor(context, unpaid, most);
   return new Map(
     Array.from(kept, ([id, quantity]) => [id, Math.max(0, quantity - Math.floor((inVain.get(id) ?? 0) / IN_VAIN))]),
   );

@@ -322,6 +322,19 @@ it("codes that keep the same pieces again and again, and are never paid, leave t
     });
   }
   expect(answers).toEqual([expect.stringContaining("outra pessoa está pagando"), "done", "done"]);
+  // Nor do they keep any where hundreds of other codes hide them.
+  product("escondido", "Geleia escondida", 40, 3);
+  const { id = "" } = await add("escondido", { quantity: 3 });
+  await pay(id, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  const ended = { paymentType: "PIX", status: "TRANSACTION_STATUS_EXPIRED" } as const;
+  const expiration = new Date(Date.now() - 1).toISOString();
+  const others = Array.from({ length: 300 }, () => charges.create({ ...ended, expiration }).id!);
+  const { id: next = "" } = await add("escondido");
+  expect(await outcome(pay(next, "/pix", { ...pickup, formaPagamentoId: "pix" }))).toBe("done");
+  for (const one of others) charges.remove(one);
+  ana
+    .records(ProdutoSchema)
+    .update("escondido", { ...ana.records(ProdutoSchema).get("escondido"), situacao: "INATIVO" });
   ana.records(ProdutoSchema).update("cobicado", { ...ana.records(ProdutoSchema).get("cobicado"), situacao: "INATIVO" });
 });
 
