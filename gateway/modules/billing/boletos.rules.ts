@@ -316,7 +316,7 @@ rule(
         boleto: forTitle(context, walletFor(context, carteiraId), gathered(context, debts)),
       }));
     }
-    const sale = mesmaDivida === false ? undefined : openSaleOf(context, pessoaId, toCents(valor));
+    const sale = mesmaDivida === false ? undefined : openSaleOf(context, pessoaId, toCents(valor), dayOf(vencimento));
     if (sale && mesmaDivida)
       throw invalid(
         `Nada foi emitido. Em ${documentLabel(sale)}, lance um pagamento a prazo e use "Gerar boletos": pago o boleto, nada fica em aberto.`,

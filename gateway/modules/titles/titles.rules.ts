@@ -197,10 +197,15 @@ function madeAlready(context: Context, title: ContasJson, tipo: TitleKind): Know
 function waitingSale(context: Context, title: ContasJson): Known {
   const { pessoaId = "", valor, vencimento, createdAt, periodicidadeIndeterminada } = title;
   if (periodicidadeIndeterminada) return {};
-  const amount = toCents(valor);
-  const sale = openSaleOf(context, pessoaId, amount) ?? quoteAhead(context, pessoaId, amount);
+  const asked = [context, pessoaId, toCents(valor), dayOf(vencimento!)] as const;
+  const sale = openSaleOf(...asked) ?? quoteAhead(...asked);
   // What was owed before is another debt.
   if (!sale || [createdAt, vencimento].some((moment) => moment && dayOf(moment) < dayOf(sale.createdAt!))) return {};
+  // So is what he owes again and again, such as each month's rent of a freezer.
+  if (
+    titles(context).exists({ match: { tipo: "rec", pessoaId, valor, origem: "", situacao: ["PENDENTE", "QUITADO"] } })
+  )
+    return {};
   return {
     sale,
     text: `${sale.pessoa?.nome} ${documentType(sale.tipo).isOffer ? "vai dever" : "já deve"} ${formataDinheiro(sale.divida, sale.tipoMoeda)}: ${documentLabel(sale)}.`,

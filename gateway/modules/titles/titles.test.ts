@@ -402,7 +402,8 @@ it("asks whether a supplier's monthly bill is the sum of what was entered for ea
 it("asks whether typed instalments are those of a sale that waits for its day: they would be owed twice", async () => {
   const { id: pessoaId = "" } = newPerson("Ivo");
   const servicos = [{ id: "1", servicoNome: "Festa", quantidade: 90, valorUnitario: 100 }];
-  createOrder(admin, { tipo: "ped", pessoa: { id: pessoaId, nome: "Ivo" }, servicos });
+  const previsaoEntrega = startOf(addDays(today(), 90));
+  createOrder(admin, { tipo: "ped", pessoa: { id: pessoaId, nome: "Ivo" }, servicos, previsaoEntrega });
   const contas = {
     pessoaId,
     pessoaNome: "Ivo",
@@ -414,9 +415,11 @@ it("asks whether typed instalments are those of a sale that waits for its day: t
   expect(await type(3000)).toMatch(/Ivo já deve R\$.9\.000,00: Pedido Nº \d+\. É a mesma dívida/);
   expect(await type(2700, { mesmaDivida: true })).toContain("lance um pagamento a prazo");
   expect([await type(3000, { mesmaDivida: false }), await type(70)]).toEqual(["done", "done"]);
-  // So is the deposit for a feast that is only quoted yet.
+  // Nobody is asked again about what he owes each month, nor about an odd debt that is due after the sale's day.
+  const later = { ...contas, valor: 2700, vencimento: startOf(addDays(today(), 91)) };
+  expect([await type(3000), await type(2700, { contas: later })]).toEqual(["done", "done"]);
+  // The deposit for a feast that is only quoted yet is asked about too.
   const { id: other = "" } = newPerson("Lara");
-  const previsaoEntrega = startOf(addDays(today(), 90));
   createOrder(admin, { tipo: "orc", pessoa: { id: other, nome: "Lara" }, servicos, previsaoEntrega });
   expect(await type(4500, { contas: { ...contas, pessoaId: other, valor: 4500 } })).toContain("Lara vai dever");
 });
