@@ -218,7 +218,7 @@ function demandOnce(context: Context, ids: readonly string[], change: Change): v
   throw new Refusal(
     409,
     "PRECO_ALTERADO",
-    `Estes preços já mudaram ${quantityText(change.percentual)}% em ${formatDatetime(last, "DD/MM [às] HH:mm")}, e mudariam mais uma vez.`,
+    `Estes preços já mudaram ${quantityText(change.percentual)}% em ${formatDatetime(last, "DD/MM, às HH:mm")}, e mudariam mais uma vez.`,
   );
 }
 

@@ -835,7 +835,7 @@ describe("changes of many", () => {
     const reprecificacao = { reajusteCustoPercentual: 8, recalcularPrecos: true };
     const reprice = () => outcome(change({ filtro: { ids: [id] }, reprecificacao }));
     expect(await reprice()).toBe("done");
-    expect(await reprice()).toMatch("PRECO_ALTERADO");
+    expect(await reprice()).toMatch(/^PRECO_ALTERADO: .* 8% em \d\d\/\d\d, às \d\d:\d\d, e mudariam/);
     expect(get(id).precoCusto).toBe(2.16);
   });
 

@@ -388,6 +388,7 @@ it("puts sizes that were typed by hand behind those of the template, by number",
 });
 
 it("whoever takes 30% off reads what brings prices back that had risen by 30%", () => {
-  expect(voltaDoAumento(-30)).toBe("Para desfazer um aumento de 30%, informe -23,0769%.");
+  expect(voltaDoAumento(-30)).toBe("Desfaz um aumento de 42,86%. Para desfazer um de 30%, informe -23,0769%.");
+  expect(voltaDoAumento(-23.0769)).toBe("Desfaz um aumento de 30%.");
   expect(voltaDoAumento(30)).toBe("");
 });

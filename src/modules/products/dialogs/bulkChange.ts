@@ -1,5 +1,6 @@
 /** What the joint changes of products hold and say. */
 import { countText, quantityText } from "@/core/format/numbers";
+import { round } from "@/core/money/money";
 
 type Percent = number | null;
 
@@ -135,7 +136,11 @@ export function avisoSemAlteracao(changed = 0, refused: readonly string[] = []) 
 export const maisUmaVez = { title: "Preços já alterados", yes: "Alterar mais uma vez" };
 
 /** Prices that were raised for a season come back with less than the same percentage: 30% off what rose by 30% leaves 91%. */
-export const voltaDoAumento = (percent: number | null): string =>
-  percent && percent < 0
-    ? `Para desfazer um aumento de ${quantityText(-percent, 4)}%, informe ${quantityText((100 * percent) / (100 - percent), 4)}%.`
-    : "";
+export function voltaDoAumento(percent: number | null): string {
+  if (!percent || percent >= 0) return "";
+  const undone = `Desfaz um aumento de ${quantityText((-100 * percent) / (100 + percent), 2)}%.`;
+  // More decimals than anybody types are what it said before.
+  const isTyped = percent === round(percent);
+  const other = `Para desfazer um de ${quantityText(-percent)}%, informe ${quantityText((100 * percent) / (100 - percent), 4)}%.`;
+  return isTyped ? `${undone} ${other}` : undone;
+}
