@@ -3020,9 +3020,9 @@ it("a company that keeps a tax of its contract's month leaves nothing open there
   const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf(ago(3)) } as const;
   const pessoa = { id, nome: "Tecelagem Jurema" };
   const month = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
-  await bank.says([1, 1848.7, "PIX RECEBIDO TECELAGEM JUREMA"]);
-  expect(await launched(bank, 1848.7)).toMatch(/sem .*97,30 de impostos retidos/);
-  expect([await launched(bank, 1848.7, "SIM"), bank.balance()]).toEqual(["done", 1848_70]);
+  await bank.says([1, 1797.13, "PIX RECEBIDO TECELAGEM JUREMA"]);
+  expect(await launched(bank, 1797.13)).toMatch(/sem .*148,87 de impostos retidos/);
+  expect([await launched(bank, 1797.13, "SIM"), bank.balance()]).toEqual(["done", 1797_13]);
   const { situacao, valorTotal, divida } = orders(ana).get(month.id!);
   expect([situacao, valorTotal, Number(divida ?? 0)]).toEqual(["FECHADO", 1946, 0]);
 });

@@ -6,7 +6,7 @@ import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
-import { type Cents, fromCents, percentOf, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { isCompany } from "../../../../src/modules/people/shared/stateRegistration.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -321,10 +321,17 @@ const asTold: Way = (asked, account) => {
 };
 
 /**
- * What companies keep of an invoice, in percent, since they have to pay its taxes themselves: ISS, IRRF, PIS, COFINS and CSLL, INSS. Public bodies
- * have rates of their own, and keep them of goods as well: towns and states the IRRF alone, those of the Union all four.
+ * What companies keep of an invoice, in percent, since they have to pay its taxes themselves: the ISS of its town, and beside it IRRF and those of
+ * the Union (PIS, COFINS, CSLL), and INSS. Public bodies have rates of their own, and keep them of goods as well: towns and states the IRRF alone,
+ * those of the Union all four.
  */
-const WITHHELD = [1, 1.5, 2, 2.4, 2.5, 3, 3.5, 4, 4.65, 4.8, 5, 6.15, 7.05, 8.15, 9.45, 9.65, 11, 11.15];
+const ISS = [0, 2, 2.5, 3, 3.5, 4, 5];
+const FEDERAL = [0, 1, 1.5, 2.4, 4.65, 4.8, 5.65, 6.15, 7.05, 9.45];
+const INSS = [0, 11];
+/** Who leaves out a tenth or more in round percents has sooner paid a part. */
+const WITHHELD = ISS.flatMap((iss) =>
+  FEDERAL.flatMap((federal) => INSS.map((inss) => round(iss + federal + inss, 2))),
+).filter((rate) => rate === 5 || rate % 5);
 const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
 /**
