@@ -232,6 +232,21 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     }),
   ],
   [
+    "a technician's many commissions, of which an advance comes off",
+    "/contas/faturamento-conjunto",
+    () => {
+      const [createdAt, pessoaId] = [new Date().toISOString(), "ze"];
+      const moved = { source: "EXTRATO", tipoPagamento: "PIX", createdAt } as const;
+      const bill = { tipo: "pag", situacao: "PENDENTE", origem: "COMISSAO", valor: 20, pessoaId, createdAt } as const;
+      return boss.transaction(() => {
+        many(3000, () => boss.records(MovimentoCaixaSchema).create({ ...moved, valor: 90 }));
+        boss.records(MovimentoCaixaSchema).create({ ...moved, valor: -300, descricao: "Vale Zé", pessoaId });
+        const ids = many(300, () => boss.records(ContasSchema).create({ ...bill, pessoaNome: "Zé Braga" }).id);
+        return { ids, formaPagamentoId: "cash", tipo: "pag" };
+      });
+    },
+  ],
+  [
     "thousands of debts that are received together",
     "/contas/faturamento-conjunto",
     () => {
@@ -245,21 +260,6 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
       boss.transaction(() => many(5000, () => boss.records(MovimentoCaixaSchema).create(spent)));
       const ids = boss.transaction(() => many(3000, () => boss.records(ContasSchema).create(debt).id));
       return { ids, formaPagamentoId: "cash" };
-    },
-  ],
-  [
-    "a technician's many commissions, of which an advance comes off",
-    "/contas/faturamento-conjunto",
-    () => {
-      const [createdAt, pessoaId] = [new Date().toISOString(), "ze"];
-      const moved = { source: "EXTRATO", tipoPagamento: "PIX", createdAt } as const;
-      const bill = { tipo: "pag", situacao: "PENDENTE", origem: "COMISSAO", valor: 20, pessoaId, createdAt } as const;
-      return boss.transaction(() => {
-        many(3000, () => boss.records(MovimentoCaixaSchema).create({ ...moved, valor: 90 }));
-        boss.records(MovimentoCaixaSchema).create({ ...moved, valor: -300, descricao: "Vale Zé", pessoaId });
-        const ids = many(300, () => boss.records(ContasSchema).create({ ...bill, pessoaNome: "Zé Braga" }).id);
-        return { ids, formaPagamentoId: "cash", tipo: "pag" };
-      });
     },
   ],
   [
