@@ -23,7 +23,6 @@ import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
-import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
@@ -186,7 +185,7 @@ function settleLeft(context: Context, line: PedidoProdutoJson, isSold: boolean):
     .map((origemId) => movementOf(context, { origem: "VENDA", origemId }, itemId))
     .find((movement) => movement);
   // Some equipment never was in stock, and of kits their parts are.
-  if (isOfParts(context, line) || (!taken && !line.stockDecreaseApplied)) return;
+  if (isOfParts(line) || (!taken && !line.stockDecreaseApplied)) return;
   const hasLeft = (custody: CustodiaJson) =>
     custody.status === "CUSTODIA_STATUS_DEVOLVIDA"
       ? Boolean(movementOf(context, documentOf(custody), custody.id!))
@@ -278,7 +277,7 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
 /** Lets a line give back a unit or kit that the customer had returned before: that return never counts beside it. */
 function takeReturnsBack(context: Context, line: PedidoProdutoJson): void {
   const match = { itemId: lineOf(line), status: "CUSTODIA_STATUS_DEVOLVIDA" } as const;
-  const isParts = isOfParts(context, line);
+  const isParts = isOfParts(line);
   for (const custody of custodies(context).list({ match }))
     if ((custody.serialId || isParts) && !isMistake(custody) && movementOf(context, documentOf(custody), custody.id!))
       reverseStock(context, documentOf(custody));
@@ -536,9 +535,8 @@ function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = ""
   return line || left ? left?.produtoId || line?.variationProductId || produtoId : undefined;
 }
 
-/** A kit may be deleted while customers have its parts: their line still names these. */
-const isOfParts = (context: Context, line: PedidoProdutoJson): boolean =>
-  isKit(context.records(ProdutoSchema).find(productIdOf(line)) ?? { composto: Boolean(line.composicao?.length) });
+/** The line names the parts that a kit had when it left, whatever its product is since. */
+const isOfParts = ({ composicao }: PedidoProdutoJson): boolean => Boolean(composicao?.length);
 
 /** What comes back of a kit: the parts that have left stock for it. The first one stands for the custody itself. */
 function partsOfKit(context: Context, { id, itemId, contratoId = "", quantidade = 1 }: CustodiaJson): StockLine[] {
@@ -546,7 +544,7 @@ function partsOfKit(context: Context, { id, itemId, contratoId = "", quantidade 
     .flatMap((lenderId) => orders(context).find(lenderId) ?? [])
     .find(({ produtos }) => produtos?.some((line) => line.id === itemId && line.stockDecreaseApplied));
   const line = lender?.produtos?.find((one) => one.id === itemId);
-  if (!line || !isOfParts(context, line)) return [];
+  if (!line || !isOfParts(line)) return [];
   return partsBack(context, lender!, line, quantidade).map((part, index) => ({
     ...part,
     lineId: index ? `${id}/${part.lineId}` : id!,

@@ -844,11 +844,17 @@ it("of a rented kit its parts come back, as they have left", async () => {
   products.hide(produtoId);
   await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
   seen.push(stock());
+  products.restore(produtoId);
+  await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
+  products.update(produtoId, { ...products.get(produtoId), composto: false, composicao: [] });
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  seen.push(stock());
   await post(`/pedidos/${pedido.id}/cancel`, { reason: "Choveu" });
   expect([...seen, stock()]).toEqual([
     [-2, -8, 0],
     [-1, -4, 0],
     [-2, -8, 0],
+    [-1, -4, 0],
     [-1, -4, 0],
     [0, 0, 0],
   ]);

@@ -1,10 +1,11 @@
 /** The fuel book (LMC): a sheet for each fuel and day. All sums are calculated here, at each save. */
 import { isDeepStrictEqual } from "node:util";
-import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
+import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
+import type { BicoJson } from "#schema/bico/bico_pb.js";
 import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
+import { TanqueSchema, type TanqueJson } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
@@ -204,11 +205,32 @@ function withLateDelivery(context: Context, sheet: LmcJson): LmcJson {
 const leftOn = ({ semMedicao, estoqueFechamento, estoqueEscritural }: LmcJson): number =>
   Number((semMedicao ? estoqueEscritural : estoqueFechamento) ?? 0);
 
+/** Tanks and nozzles with the fuel that they gave on a day, and all fuels of it. The register may name another one since. */
+function fuelsOn(context: Context, day: Day) {
+  const given = fillUps(context).list({
+    conditions: within("dataHora", Date.parse(startOf(day)), Date.parse(startOf(addDays(day, 1))) - 1),
+    orderBy: [{ fieldName: "dataHora" }],
+  });
+  const then = <T extends { produtoId?: string }>(place: T, isFrom: (one: AbastecimentoJson) => boolean): T => ({
+    ...place,
+    produtoId: given.findLast((one) => one.produtoId && isFrom(one))?.produtoId ?? place.produtoId,
+  });
+  const tanks = context.records(TanqueSchema).list({ orderBy: [{ fieldName: "numero" }] });
+  const places = {
+    tanks: tanks.map((tank) => then(tank, ({ numTanque }) => Number(numTanque) === tank.numero)),
+    nozzles: nozzles(context).map((nozzle) => then(nozzle, ({ numBico }) => numBico === nozzle.numero)),
+  };
+  const all = [...places.tanks, ...places.nozzles, ...given].flatMap(({ produtoId }) => produtoId || []);
+  return { ...places, all: new Set(all) };
+}
+
 function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; avisos: string[] } {
   const fuel = demandFuel(context, produtoId);
   const [from, until] = [startOf(data), startOf(addDays(data, 1))];
-  const tanks = context.records(TanqueSchema).list({ match: { produtoId }, orderBy: [{ fieldName: "numero" }] });
-  const own = nozzles(context).filter((bico) => bico.produtoId === produtoId);
+  const fuels = fuelsOn(context, data);
+  const [tanks, own] = [fuels.tanks, fuels.nozzles].map((list) =>
+    list.filter((one) => one.produtoId === produtoId),
+  ) as [TanqueJson[], BicoJson[]];
   const avisos: string[] = [];
   const name = fuel.nome!;
   if (!tanks.length) avisos.push(`${name}: nenhum tanque cadastrado.`);
@@ -529,18 +551,14 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
     throw invalid("O dia de hoje ainda não terminou. Feche-o amanhã; a prévia está em Posto › Tanques do dia.", "data");
   return context.transaction(() => {
     const avisos: string[] = [];
-    const fuels = new Map(
-      [...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId, produtoNome }) => [
-        produtoId!,
-        produtoNome,
-      ]),
-    );
     // Skip fuels that are no longer sold, so that they do not block the others.
-    const inUse = [...fuels].flatMap(([produtoId, name]) => {
-      if (!produtoId) return [];
-      if (context.records(ProdutoSchema).find(produtoId)) return [produtoId];
-      avisos.push(`${name}: o produto não está mais no cadastro, e a folha não foi feita`);
-      return [];
+    const inUse = [...fuelsOn(context, day).all].filter((produtoId) => {
+      if (context.records(ProdutoSchema).find(produtoId)) return true;
+      const [deleted] = context.records(ProdutoSchema).hidden({ match: { id: produtoId } });
+      avisos.push(
+        `${deleted?.data.nome ?? "Combustível"}: o produto não está mais no cadastro, e a folha não foi feita`,
+      );
+      return false;
     });
     const lmcs = inUse.map((produtoId) => {
       avisos.push(...placeLateNotes(context, day, produtoId));

@@ -752,6 +752,36 @@ it("litres count as the fuel that they were, whatever the nozzle is registered f
   expect([await closing(), await sold(ethanol)]).toEqual([both, 100]);
 });
 
+it("a tank that gets another fuel leaves the book of yesterday as it was", async () => {
+  const [day, before] = ["2025-02-18", "2025-02-17"];
+  const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
+  const fuel = { codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" } as const;
+  const [common, added] = ["Gasolina de ontem", "Gasolina de hoje"].map(
+    (nome) => ana.records(ProdutoSchema).create({ ...fuel, nome }).id!,
+  );
+  const { bico } = await post<{ bico: BicoJson }>(ana, "/bicos/create", {
+    bico: { numero: 81, numBomba: "8", numTanque: "8", produtoId: common },
+  });
+  const { tanque } = await post<{ tanque: TanqueJson }>(ana, "/posto/tanques/create", {
+    tanque: { numero: 8, nome: "T8", produtoId: common, capacidade: 30_000 },
+  });
+  for (const [dataHora, volume] of [
+    [at("23:30", before), 5000],
+    [at("23:30"), 4900],
+  ] as const)
+    await post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 8, volume, dataHora }] });
+  await pump(81, 100, 4, 400, { dataHora: at("10:00"), encerranteInicial: 1000, encerranteFinal: 1100 });
+  for (const [register, name, record] of [
+    ["/posto/tanques", "tanque", tanque],
+    ["/bicos", "bico", bico],
+  ] as const)
+    await station.call(ana, "PUT", `${register}/update`, { id: record.id, [name]: { ...record, produtoId: added } });
+  const { lmcs } = await post<{ lmcs: LmcJson[] }>(ana, "/posto/lmc/fecha-dia", { data: day });
+  expect(lmcs.filter(({ produtoId }) => [common, added].includes(produtoId!))).toMatchObject([
+    { produtoId: common, estoqueAbertura: 5000, vendasDiaQtde: 100, estoqueFechamento: 4900 },
+  ]);
+});
+
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
   const day = "2025-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;

@@ -115,7 +115,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     divida,
     pagamentos = [],
   } = order;
-  const hasNote = Boolean(order.nfeNumero) && order.nfeSituacao !== "CANCELADA";
+  const hasNote = order.nfeSituacao === "AUTORIZADA";
   return {
     id,
     tipo,
