@@ -218,8 +218,10 @@ another.push(
   },
   (choice, town) => {
     const sale = unpaid(choice, town);
-    // Of two alike the older one is paid.
-    choice.one(openSales(town).filter(({ customer }) => customer === sale.customer).length > 1 ? [] : [sale]);
+    // Of two alike the older one is paid, and another one that owes just as much may have been meant.
+    const owes = (one: Sale) => town.paper.owes(sale.customer, one);
+    const others = town.sales.filter((one) => one !== sale && one.customer === sale.customer);
+    choice.one(others.some((one) => openSales(town).includes(one) || owes(one) === owes(sale)) ? [] : [sale]);
     const text = `PIX RECEBIDO ${sale.customer}`;
     const owed = async (copy: Town) =>
       Math.round(

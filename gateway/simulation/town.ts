@@ -135,6 +135,8 @@ const STOCK = 1000;
 
 /** The account of the chart for what Ana calls an expense. */
 export const ICE = "ice";
+/** That for wages, and for what is given in advance of them. */
+export const WAGES = "wages";
 
 /** Cost centres. The first one gets what nobody assigns to another. */
 export const centres = ["geral", "balcao"] as const;
@@ -304,6 +306,7 @@ function furnish(context: Context): void {
   create(context.records(ConvenioSchema), { joana: { pessoaId: "joana", pessoaNome: "Joana", ...monthly } });
   for (const pipeline of defaultPipelines) context.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
   context.records(PlanoContaSchema).create({ codigo: "2", nome: "Gelo", tipo: "D" }, ICE);
+  context.records(PlanoContaSchema).create({ codigo: "3", nome: "Salários", tipo: "D" }, WAGES);
   create(context.records(CentroCustoSchema), Object.fromEntries(centres.map((id) => [id, { nome: `Centro ${id}` }])));
   const config = newConfig();
   const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };

@@ -1,17 +1,20 @@
 /** Who works here gets a part of his wage when he asks for it, and the rest at its end. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { OperacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { Refusal } from "../core/errors.ts";
 import { reais } from "./paper.ts";
 import { amountIn } from "./sales.ts";
 import { step } from "./story.ts";
-import { COMPANY, perTown, workers, type Colleague, type Town, type Worker } from "./town.ts";
+import { centres, COMPANY, perTown, WAGES, workers, type Colleague, type Town, type Worker } from "./town.ts";
 
 const DAY = 86_400_000;
 const names = Object.keys(workers) as Worker[];
 
+const places = { planoContaId: WAGES, centroCustoId: centres[0] };
+
 /** A bill for somebody who works here. */
 const enter = async (town: Town, to: Worker, descricao: string, cents: number): Promise<ContasJson> => {
-  const contas = { tipo: "pag", descricao, valor: cents / 100, pessoaId: workers[to].id, pessoaNome: to };
+  const contas = { tipo: "pag", descricao, valor: cents / 100, pessoaId: workers[to].id, pessoaNome: to, ...places };
   const bill = { ...contas, vencimento: new Date().toISOString() };
   return (await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", { contas: bill })).contas;
 };
@@ -49,11 +52,18 @@ export const giveAdvance = step<{ to: Worker; cents: number; hand: Hand; by: Col
   take: async ({ to, cents, hand, by }, town) => {
     const descricao = `Vale ${to}`;
     if (hand === "till") {
-      await town.call(by, "POST", "/fechamento-caixa/sangria", { valor: cents / 100, motivo: descricao });
+      const withdrawal = { valor: cents / 100, motivo: descricao };
+      const { movimentoCaixa } = await town.call<OperacaoCaixaResponseJson>(
+        by,
+        "POST",
+        "/fechamento-caixa/sangria",
+        withdrawal,
+      );
+      await town.call("Ana", "POST", "/movimento-caixa/batch-update", { origemIds: [movimentoCaixa!.id], ...places });
       town.payOut(by, to, cents);
       return;
     }
-    const movement = { caixa: "bank", descricao, valor: -cents / 100, operacao: "d", tipoPagamento: "PIX" };
+    const movement = { caixa: "bank", descricao, valor: -cents / 100, operacao: "d", tipoPagamento: "PIX", ...places };
     if (hand === "bank") await town.call("Ana", "POST", "/movimento-caixa", { movimentoCaixa: movement });
     else await pay(town, await enter(town, to, descricao, cents), false);
     town.paper.pay("bank", to, cents, "Ana");
