@@ -3056,6 +3056,25 @@ it("a company that has paid a deposit keeps the taxes of the whole sale with the
   expect(titles(ana).list({ match: { pessoaId: id!, situacao: "PENDENTE" } })).toEqual([]);
 });
 
+it("a company that pays a part of one instalment owes the rest of it, though taxes of the whole sale were as much", async () => {
+  const bank = makeBank();
+  const methods = ana.records(PaymentMethodSchema);
+  const pix = methods.create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId }).id;
+  const credit = methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true }).id;
+  const servicos = [{ id: "1", servicoNome: "Reforma", quantidade: 1, valorUnitario: 13200 }];
+  const toldOf = async (nome: string, valor: number, ...parts: [formaPagamentoId: string, valorPago: number][]) => {
+    const { id } = ana.records(PersonSchema).create({ name: nome, cpfCnpj: "11222333000181" });
+    const work = createOrder(ana, { tipo: "ped", pessoa: { id, nome }, servicos });
+    const payments = parts.map(([formaPagamentoId, valorPago]) => ({ id: newId(), formaPagamentoId, valorPago }));
+    changeOrder(ana, work.id!, (order) => receivePayments(ana, order, payments));
+    await bank.says([0, valor, `TED RECEBIDA ${nome}`]);
+    return launched(bank, valor);
+  };
+  const part = [credit!, 3300] as [string, number];
+  expect(await toldOf("CERAMICA SUCUPIRA", 2640, part, part, part, part)).not.toContain("impostos");
+  expect(await toldOf("GRANITOS JATOBA", 1650, [pix!, 9900], part)).not.toContain("impostos");
+});
+
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {
   const bank = makeBank();
   const conta = ana.records(PlanoContaSchema).create({ codigo: "91", nome: "Combustível da entrega", tipo: "D" });

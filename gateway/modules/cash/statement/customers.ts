@@ -3,6 +3,7 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
@@ -12,6 +13,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import type { Context } from "../../../core/context.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { saleOfTitle } from "../../orders/shared/saleOfTitle.ts";
+import { openDebtsOfSale } from "../../orders/shared/saleTitles.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { lines, paidOn, withoutLines } from "../shared/statementLines.ts";
 import {
@@ -335,8 +337,8 @@ const WITHHELD = ISS.flatMap((iss) =>
 const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
 /**
- * Whether somebody keeps just so much of these debts for their taxes. They may be those of the whole sale, of which a deposit or instalments were
- * paid before; of goods without any work nobody but public bodies keeps any.
+ * Whether somebody keeps just so much of these debts for their taxes. With the last of a sale's debts they may be those of all of it, of which a
+ * deposit or instalments were paid before; of goods without any work nobody but public bodies keeps any.
  */
 function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
   const sales = own.map(({ title = {}, sale }) => sale ?? saleOfTitle(context, title)?.[0] ?? {});
@@ -345,13 +347,15 @@ function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
       produtos.length > 0 && !servicos.length && !temProdutoServico,
   );
   const rates = isGoodsAlone ? OF_GOODS : [...OF_GOODS, ...WITHHELD];
-  const amounts = [
-    owedIn(own),
-    toCents(sum(sales.map(({ valorTotal }) => valorTotal))),
-    toCents(sum(sales.map(({ valorTotalServico }) => valorTotalServico))),
-  ];
   // Each invoice has its taxes rounded for itself.
-  return amounts.some((taxed) => taxed && rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= own.length));
+  const isKeptOf = (taxed: Cents) => rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= own.length);
+  const isLast = (sale: PedidoJson) =>
+    openDebtsOfSale(context, sale).every(({ id }) => own.some(({ title }) => title?.id === id));
+  const ofSales = [sales.map(({ valorTotal }) => valorTotal), sales.map(({ valorTotalServico }) => valorTotalServico)];
+  return (
+    isKeptOf(owedIn(own)) ||
+    (ofSales.map((parts) => toCents(sum(parts))).some((taxed) => taxed && isKeptOf(taxed)) && sales.every(isLast))
+  );
 }
 
 /** A debt, or all of one day, less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
@@ -362,7 +366,8 @@ const lessTax: Way = (asked, account) => {
   const ofDays = Map.groupBy(debts, ({ person, due }) => `${person} ${due && dayOf(due)}`);
   const own = [...debts.map((one) => [one]), ...ofDays.values()].find((together) => {
     const kept = owedIn(together) - paid;
-    return kept > 0 && together.every(isCompanys) && isKeptForTaxes(context, kept, together);
+    const mayKeep = kept > 0 && !isHalf(asked, owedIn(together)) && together.every(isCompanys);
+    return mayKeep && isKeptForTaxes(context, kept, together);
   });
   return (
     own && {
