@@ -197,24 +197,30 @@ export const isCustomers = (context: Context, { pessoa }: PedidoJson): boolean =
 /** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces in all, or a single one could empty the store. */
 const MOST_KEPT = 5;
 
-/** So often guests have kept as much in vain lately, and they keep one piece less: with codes that he never pays, a rival could empty the store. */
+/**
+ * So often guests have kept as much in vain lately for each piece that somebody has bought, as many forget their boleto. Beyond that they keep less:
+ * with codes that he never pays, a rival could empty the store.
+ */
 const IN_VAIN = 3;
 const HOUR = 3_600_000;
 const LATELY = { PIX: HOUR, BOLETO: 30 * 24 * HOUR };
 /** More ended codes are a script's, which may hide among them those by which it keeps goods. */
 const MOST_ENDED = 300;
 
-/** The codes or boletos that ended lately without a payment. */
-function unpaidLately(context: Context, paymentType: keyof typeof LATELY): TransactionJson[] {
+const UNPAID: TransactionJson["status"][] = [
+  "TRANSACTION_STATUS_PENDING",
+  "TRANSACTION_STATUS_EXPIRED",
+  "TRANSACTION_STATUS_CANCELED",
+];
+
+/** The codes or boletos of late that were paid, or that ended without a payment. */
+function chargesLately(context: Context, paymentType: keyof typeof LATELY, isPaid: boolean): TransactionJson[] {
   const now = Date.now();
   return context.records(TransactionSchema).list({
-    match: {
-      paymentType,
-      status: ["TRANSACTION_STATUS_PENDING", "TRANSACTION_STATUS_EXPIRED", "TRANSACTION_STATUS_CANCELED"],
-    },
+    match: { paymentType, status: isPaid ? "TRANSACTION_STATUS_AUTHORIZED" : UNPAID },
     conditions: [
       { fieldName: "createdAt", operator: "GTE", value: new Date(now - LATELY[paymentType]).toISOString() },
-      { fieldName: "expiration", operator: "LT", value: new Date(now).toISOString() },
+      ...(isPaid ? [] : [{ fieldName: "expiration", operator: "LT", value: new Date(now).toISOString() } as const]),
     ],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: MOST_ENDED,
@@ -247,13 +253,14 @@ function keptByGuests(context: Context, carts: readonly PedidoJson[], paymentTyp
   const most = paymentType === "BOLETO" ? MOST_KEPT : Infinity;
   const kept = neededFor(context, carts, most);
   if (!kept.size) return kept;
-  const ended = unpaidLately(context, paymentType);
-  if (ended.length === MOST_ENDED) return new Map();
-  const unpaid = ended.map(({ originId = "" }) => orders(context).find(originId)).filter(isCart);
-  const inVain = neededFor(context, unpaid, most);
-  return new Map(
-    Array.from(kept, ([id, quantity]) => [id, Math.max(0, quantity - Math.floor((inVain.get(id) ?? 0) / IN_VAIN))]),
-  );
+  const [ended, paid] = [chargesLately(context, paymentType, false), chargesLately(context, paymentType, true)];
+  if (ended.length === MOST_ENDED && paid.length * IN_VAIN < MOST_ENDED) return new Map();
+  const salesOf = (charges: readonly TransactionJson[]) =>
+    charges.flatMap(({ originId = "" }) => orders(context).find(originId) ?? []);
+  const inVain = neededFor(context, salesOf(ended).filter(isCart), most);
+  const bought = neededFor(context, salesOf(paid), most);
+  const fewer = (id: string) => Math.floor((inVain.get(id) ?? 0) / IN_VAIN) - (bought.get(id) ?? 0);
+  return new Map(Array.from(kept, ([id, quantity]) => [id, Math.max(0, quantity - Math.max(0, fewer(id)))]));
 }
 
 /**

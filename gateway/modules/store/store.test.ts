@@ -322,6 +322,21 @@ it("codes that keep the same pieces again and again, and are never paid, leave t
     });
   }
   expect(answers).toEqual([expect.stringContaining("outra pessoa está pagando"), "done", "done"]);
+  // Where others buy as well, some always forget to pay: the next guest's code keeps his pieces all the same.
+  product("querido", "Geleia querida", 40, 9);
+  const chosen = async (quantity: number) => (await add("querido", { quantity })).id!;
+  const code = (cartId: string) => pay(cartId, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  const { transactionId: paid } = await code(await chosen(1));
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: paid, action: "pay" });
+  for (let forgotten = 0; forgotten < 3; forgotten++) {
+    const { transactionId = "" } = await code(await chosen(1));
+    const expiration = new Date(Date.now() - 1).toISOString();
+    charges.update(transactionId, { ...charges.get(transactionId), expiration });
+  }
+  const last = await chosen(8);
+  await code(await chosen(1));
+  expect(await outcome(code(last))).toMatch("só restam 7");
+  ana.records(ProdutoSchema).update("querido", { ...ana.records(ProdutoSchema).get("querido"), situacao: "INATIVO" });
   // Nor do they keep any where hundreds of other codes hide them.
   product("escondido", "Geleia escondida", 40, 3);
   const { id = "" } = await add("escondido", { quantity: 3 });
