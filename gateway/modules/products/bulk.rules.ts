@@ -238,8 +238,11 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
     throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
   }
   const ids = [...new Set(filtro.ids)];
+  const members = reprecificacao?.recalcularPrecos
+    ? (["precoCusto", "valorUnitario"] as const)
+    : (["precoCusto"] as const);
   if (reajusteCustoPercentual && !request.maisUma)
-    demandOnce(context, ids, { members: ["precoCusto", "valorUnitario"], percentual: reajusteCustoPercentual });
+    demandOnce(context, ids, { members, percentual: reajusteCustoPercentual });
   const { results, refused } = await changeProducts(context, ids, request);
   const found = results.filter((result) => result !== undefined);
   return {
