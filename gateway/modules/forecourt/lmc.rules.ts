@@ -205,16 +205,19 @@ function withLateDelivery(context: Context, sheet: LmcJson): LmcJson {
 const leftOn = ({ semMedicao, estoqueFechamento, estoqueEscritural }: LmcJson): number =>
   Number((semMedicao ? estoqueEscritural : estoqueFechamento) ?? 0);
 
-/** Tanks and nozzles with the fuel that they gave on a day, and all fuels of it. The register may name another one since. */
+/**
+ * Tanks and nozzles with the fuel that they gave on a day, and all fuels of it. The register may name another one since. Some pumps name one tank for
+ * all nozzles: as long as it gave its own fuel too, the register holds.
+ */
 function fuelsOn(context: Context, day: Day) {
   const given = fillUps(context).list({
     conditions: within("dataHora", Date.parse(startOf(day)), Date.parse(startOf(addDays(day, 1))) - 1),
     orderBy: [{ fieldName: "dataHora" }],
   });
-  const then = <T extends { produtoId?: string }>(place: T, isFrom: (one: AbastecimentoJson) => boolean): T => ({
-    ...place,
-    produtoId: given.findLast((one) => one.produtoId && isFrom(one))?.produtoId ?? place.produtoId,
-  });
+  const then = <T extends { produtoId?: string }>(place: T, isFrom: (one: AbastecimentoJson) => boolean): T => {
+    const fuels = given.filter(isFrom).flatMap(({ produtoId }) => produtoId || []);
+    return fuels.includes(place.produtoId!) ? place : { ...place, produtoId: fuels.at(-1) ?? place.produtoId };
+  };
   const tanks = context.records(TanqueSchema).list({ orderBy: [{ fieldName: "numero" }] });
   const places = {
     tanks: tanks.map((tank) => then(tank, ({ numTanque }) => Number(numTanque) === tank.numero)),

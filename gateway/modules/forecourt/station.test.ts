@@ -782,6 +782,24 @@ it("a tank that gets another fuel leaves the book of yesterday as it was", async
   ]);
 });
 
+it("a pump that names one tank for all its nozzles doesn't take it out of the book of its fuel", async () => {
+  const fuel = { codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" } as const;
+  const ids = ["Etanol do tanque 84", "Etanol do tanque 85"].map(
+    (nome) => ana.records(ProdutoSchema).create({ ...fuel, nome }).id!,
+  );
+  for (const [place, produtoId] of ids.entries()) {
+    const numero = 84 + place;
+    const bico = { numero, numBomba: "8", numTanque: String(numero), produtoId };
+    await post(ana, "/bicos/create", { bico });
+    await post(ana, "/posto/tanques/create", { tanque: { numero, nome: `T${numero}`, produtoId, capacidade: 9000 } });
+    const dataHora = `2025-02-20T1${place}:00:00-03:00`;
+    await pump(numero, 100, 4, 400, { numTanque: "84", dataHora, encerranteInicial: 1000, encerranteFinal: 1100 });
+  }
+  const { lmcs } = await post<{ lmcs: LmcJson[] }>(ana, "/posto/lmc/fecha-dia", { data: "2025-02-20" });
+  const tanks = ids.map((id) => lmcs.find(({ produtoId }) => produtoId === id)?.tanques?.map(({ numero }) => numero));
+  expect(tanks).toEqual([[84], [85]]);
+});
+
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
   const day = "2025-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
