@@ -152,6 +152,7 @@ function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJ
     gross: lineTotal(valorUnitario, quantidade),
     parts: Math.min(lineTotal(valorPartes, quantidade), lineTotal(valorUnitario, quantidade)),
     own: toCents(descontoValor),
+    selfServed: isFromStore(order),
   });
   return [
     ...produtos
@@ -159,7 +160,6 @@ function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJ
       .map((line): Piece => ({
         ...common(line),
         service: false,
-        selfServed: isFromStore(order),
         itemIds: [line.produtoId!, line.variationProductId ?? ""].filter(Boolean),
         categoryIds: categories(line.produtoId!, false),
       })),

@@ -283,6 +283,12 @@ it("keeps two sizes of one apron apart, whatever is asked for by line or product
   const { id: itemId = "" } = ana.records(ServicoSchema).create(service);
   const wanted = { cartId: (await add(itemId, { itemType: "service" })).id, itemId, itemType: "service" };
   expect(await outcome(call("/cart/update-quantity", { ...wanted, quantity: 0.01 }))).toMatch("vendido inteiro");
+  // One is a present, and not as many as he likes.
+  const itens = [{ id: "1", tipoItem: "TIPO_ITEM_SERVICO", itemId, descontoPercentual: 100 }] as const;
+  const offer = { nome: "Montagem grátis", valorVendaMaiorQue: 40, itens: [...itens] };
+  const { id = "" } = ana.records(DescontoSchema).create(offer);
+  expect((await add(itemId, { itemType: "service", quantity: 2 }, cart.id)).valorTotal).toBe(645);
+  ana.records(DescontoSchema).remove(id);
 });
 
 it("tells the second buyer of the last piece before he is charged", async () => {
