@@ -2,7 +2,7 @@
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { LOCAL } from "../../../src/core/money/currencies.ts";
-import { titleFields } from "../../../src/modules/titles/shared/fields.ts";
+import { situationText, titleFields } from "../../../src/modules/titles/shared/fields.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 import { leftOut } from "./shared/debt.ts";
@@ -19,6 +19,7 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     return { conditions: [{ fieldName: "tipo", value: kind }] };
   },
   leftOut,
+  told: (title) => ({ situacao: situationText(title) }),
   meaning: currencyMeaning,
   emptyAs: { tipoMoeda: LOCAL },
   fields: filterFields(titleFields, {

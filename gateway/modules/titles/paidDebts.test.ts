@@ -30,6 +30,7 @@ import { mailsTo } from "../../core/outbox.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { cancelLetter, issueLetter, raiseLetter, returnToLetter, spendLetter } from "./shared/creditLetters.ts";
@@ -466,6 +467,8 @@ it("no paper or list says that a debt is paid, or is not, that only was gathered
       /faz parte de uma fatura \(conta nº \d+\)\. Imprima/,
     );
   expect(titles(ana).get(ids[0]!).situacaoDias).toBe("Substituída");
+  const filter = { ids: [ids[0]!] };
+  expect(await readSource(ana, "contasreceber", filter)).toMatchObject([{ situacao: "Substituído" }]);
   expect(await outcome(shop.call(ana, "POST", "/contas/mescla", { ids }))).toContain("foi substituída por outra");
 });
 

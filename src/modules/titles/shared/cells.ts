@@ -2,8 +2,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
 import { formatDocument } from "@/core/format/text";
 import { formataDinheiro } from "@/core/format/numbers";
-import { labelOf } from "@/core/fields/fields";
-import { periods, titleFields } from "./fields";
+import { periods, situationText } from "./fields";
 import { isRecurring } from "./recurring";
 
 const situationKinds: Record<string, BadgeKind> = { QUITADO: "success", CANCELADO: "danger", PENDENTE: "info" };
@@ -62,8 +61,8 @@ export function styleCell(field: string, title: ContasJson): string | object {
   switch (field) {
     case "situacao":
       return statusBadgeHtml(
-        labelOf(titleFields.situacao, title.situacao),
-        situationKind(title.situacao),
+        situationText(title),
+        title.baixadoSistema ? "default" : situationKind(title.situacao),
         false,
         hasProof(title) ? ` ${clip}` : "",
       );

@@ -6,7 +6,7 @@ import { readNumber } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
 import { fromCents, toCents } from "../../../core/money/money.ts";
 import { readDocument } from "../../people/shared/columns.ts";
-import { titleFields } from "./fields.ts";
+import { situationText, titleFields } from "./fields.ts";
 
 /** A title as files bring it. */
 export interface ImportedTitle extends ContasJson {
@@ -53,7 +53,12 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   multaPercentual: {},
   jurosMesPercentual: {},
   obs: { aliases: ["Observações"] },
-  situacao: { isOwn: true, aliases: ["Status"], write: (title, text) => void (title.situacao = text) },
+  situacao: {
+    isOwn: true,
+    aliases: ["Status"],
+    read: situationText,
+    write: (title, text) => void (title.situacao = text),
+  },
   divida: { aliases: ["Saldo", "Saldo devedor", "Em aberto", "Valor em aberto", "Valor restante"] },
   totalPago: {
     isOwn: true,
@@ -103,7 +108,9 @@ const heading: TableColumn<ImportedTitle> = {
 export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code, heading];
 
 const isOver = (situation: string) =>
-  /^(pag|quitad|baixad|liquidad|recebid|cancelad|estornad|renegociad|excluid)[oa]$/.test(plainWord(situation));
+  /^(pag|quitad|baixad|liquidad|recebid|cancelad|estornad|renegociad|substituid|excluid)[oa]$/.test(
+    plainWord(situation),
+  );
 
 /** What a file says is still owed; nothing if it only has the amount. Programs list what was paid or cancelled with the rest. */
 export function openAmount({ valor = 0, divida, situacao, totalPago, dataHoraQuitacao }: ImportedTitle) {

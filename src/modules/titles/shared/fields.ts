@@ -11,6 +11,12 @@ export const situacoes = [
   { value: "CANCELADO", label: "Cancelado", text: "Cancelado" },
 ];
 
+/** What became of a title, in a word. One that was gathered or renegotiated is settled without being paid. */
+export const situationText = ({ situacao, baixadoSistema }: ContasJson): string =>
+  baixadoSistema && situacao === "QUITADO"
+    ? "Substituído"
+    : (situacoes.find(({ value }) => value === situacao)?.label ?? situacao ?? "");
+
 export const periods = [
   { value: "SEMANAL", label: "Semanal", text: "Toda semana" },
   { value: "QUINZENAL", label: "Quinzenal", text: "A cada 15 dias" },
