@@ -388,7 +388,10 @@ function sentForJob(context: Context, title: ContasJson): Advance[] {
     .filter((one) => !isCalledAdvance(one, title) && !isTakenOff(context, pessoaId, one));
   if (sent.length > MOST_OF_JOB) return [];
   const since = addDays(dayOf(createdAt), -SINCE_LAST);
-  const given = sent.filter((one) => dayOf(one.createdAt!) >= since && toCents(one.valor) % ROUND === 0).map(asAdvance);
+  const given = sent
+    .filter((one) => dayOf(one.createdAt!) >= since && toCents(one.valor) % ROUND === 0)
+    .filter((one) => !isWageBeside(context, one, title))
+    .map(asAdvance);
   const share = addCents(given.map(({ amount }) => amount)) / toCents(valor);
   return share >= 0.1 && share <= 0.8 ? given : [];
 }
@@ -426,7 +429,7 @@ export function sentUnexplained(context: Context, title: ContasJson): Advance[] 
     .map(asAdvance);
 }
 
-/** What is sent each month, and came off nothing before, is a wage beside the commissions. */
+/** What is sent each month, and came off nothing before, is a wage beside the commissions, or that of a gardener beside his larger jobs. */
 function isWageBeside(context: Context, { valor, createdAt = "" }: MovimentoCaixaJson, title: ContasJson): boolean {
   const { pessoaId } = title;
   return context

@@ -483,6 +483,15 @@ it("takes off a hired driver's bill what was sent him before the trip, but nothi
   );
   const weekly: [number, number][] = [1, 8, 15].map((ago) => [ago, 150]);
   expect(await pays("Tico Alves", "52998224725", weekly, 900)).toBe("done");
+  // A gardener gets as much each month, whatever else he does.
+  expect(
+    await pays(
+      "Raul Pires",
+      "11144477735",
+      [3, 33].map((ago) => [ago, 200]),
+      900,
+    ),
+  ).toBe("done");
 });
 
 it("takes off no advance that came back, nor travel money of which the change came back", async () => {
