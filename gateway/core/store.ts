@@ -926,7 +926,10 @@ export class Store {
     return read("page_count") * read("page_size");
   }
 
-  /** Runs ANALYZE, so that SQLite picks the best index. */
+  /**
+   * Runs ANALYZE for tables that have grown much, so that SQLite picks the best index: a shop's first hundreds of payments are looked up by their
+   * sale then, and not by what they have in common. Takes a few milliseconds.
+   */
   private learn(): void {
     this.db.exec("PRAGMA optimize = 0x10012");
     this.unlearned = 0;
@@ -947,7 +950,7 @@ export class Store {
     for (const { kinds, work } of this.followers)
       if (this.written.some(([kind]) => kinds.has(kind))) this.waiting.push(work);
     this.unlearned += this.written.length;
-    if (this.unlearned > 5000) this.waiting.push(() => this.learn());
+    if (this.unlearned > 500) this.waiting.push(() => this.learn());
     this.written = [];
     this.madeTables = false;
     for (const work of this.waiting.splice(0)) {
