@@ -29,14 +29,18 @@ it("a combo's juice that is exchanged for another one isn't made of the first on
   expect(part).toMatchObject({ produtoId: "mango", quantidade: 1, composicao: [] });
 });
 
-it("whoever puts dearer flowers into a bouquet, since the promised ones have run out, reads that its price has risen", async () => {
+it.each([
+  ["dearer flowers into a bouquet, since the promised ones have run out, reads that its price has risen", 12],
+  ["more flowers into a bouquet knows that it costs more", 18],
+])("whoever puts %s", async (_, quantidade) => {
   setActivePinia(createPinia());
+  const flowers = (count: number) => ({ composicao: [{ id: "p", nome: "Rosa", quantidade: count }] });
   const bouquet = { id: "a", produtoId: "bouquet", nome: "Buquê", composto: true, quantidade: 1, valorUnitario: 90 };
   const pedido = { id: "o", produtos: [{ ...bouquet, valorUnitario: 114 }] };
   vi.spyOn(httpClient, "request").mockResolvedValue({ data: { pedido }, headers: {} } as never);
   const service = new PedidoService("ped");
-  service.setRecord({ id: "o", produtos: [bouquet] } as never);
-  service.produtosSchema.setRecord({ ...bouquet } as never);
+  service.setRecord({ id: "o", produtos: [{ ...bouquet, ...flowers(12) }] } as never);
+  service.produtosSchema.setRecord({ ...bouquet, ...flowers(quantidade) } as never);
   const editor = mount(ItemEditor, {
     props: { service, kind: "produtos", stored: (step) => step() },
     global: { stubs: { ConsultaItem: true, ItemProduto: true, teleport: true } },
@@ -44,5 +48,6 @@ it("whoever puts dearer flowers into a bouquet, since the promised ones have run
   await flushPromises();
   await editor.findComponent({ name: "FormView" }).trigger("keydown", { key: "Enter", ctrlKey: true });
   await flushPromises();
-  expect(useNoticeStore().notices.at(-1)?.title).toMatch(/^O preço subiu para R\$.114,00$/);
+  const told = useNoticeStore().notices.map(({ title }) => title);
+  expect(told).toEqual(quantidade > 12 ? [] : [expect.stringMatching(/^O preço subiu para R\$.114,00$/)]);
 });
