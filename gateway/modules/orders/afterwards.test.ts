@@ -282,6 +282,11 @@ it("a customer takes a part of a quote now and the rest later, at the prices of 
   await ask("DELETE", `/pedidos/${first.id}/produtos/${vasos!.id}`);
   await ask("PUT", `/pedidos/${first.id}/produtos/${potes!.id}`, { product: { ...potes, quantidade: 2 } });
   expect(order(first.id!)).toMatchObject({ descontoValor: 2, valorTotal: 18 });
+  // Whoever gets a lower price as well keeps what was taken off before.
+  const [left] = order(first.id!).produtos!;
+  await ask("PUT", `/pedidos/${first.id}/produtos/${left!.id}`, { product: { ...left, valorUnitario: 8 } });
+  expect(order(first.id!)).toMatchObject({ descontoValor: 2, valorTotal: 14 });
+  await ask("PUT", `/pedidos/${first.id}/produtos/${left!.id}`, { product: left });
   ana.records(ProdutoSchema).update(vaso, { ...ana.records(ProdutoSchema).get(vaso), valorUnitario: 55 });
 
   const rest = await sellPart();

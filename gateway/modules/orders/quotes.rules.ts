@@ -1,4 +1,5 @@
 /** Reopens quotes when the document made from them ends, and clears their answers when the customer changes. */
+import { isDeepStrictEqual } from "node:util";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { fromCents, proportion, toCents } from "../../../src/core/money/money.ts";
@@ -77,13 +78,17 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
   }
 }
 
+const takenIn = ({ produtos = [], servicos = [] }: PedidoJson) =>
+  [...produtos, ...servicos].map(({ id, quantidade }) => [id, quantidade]);
+
 /**
  * What was taken off the quote as a whole was for all of it: who takes only a part gets his share, until the seller types another amount. The rest of
- * the quote keeps what is left.
+ * the quote keeps what is left. A lower price comes on top.
  */
 function withQuotesDiscount(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const discount = before ? sellersDiscount(before) : 0;
   if (order.origem !== "orcamento" || !discount || sellersDiscount(order) !== discount) return order;
+  if (isDeepStrictEqual(takenIn(order), takenIn(before!))) return order;
   const quote = orders(context).find(order.origemId ?? "");
   const whole = toCents(quote?.valorSubtotal);
   if (!quote || !whole) return order;
