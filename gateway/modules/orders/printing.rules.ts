@@ -240,6 +240,8 @@ export function copyText(context: Context, order: PedidoJson, purpose: Purpose =
   const { id = "", situacao, produtos, dataHoraEntrega, dataHoraFechamento = "" } = order;
   const isSold = situacao === "FECHADO";
   if (purpose === "sale" && !(isSold && produtos?.length)) return "";
+  // For a quote nobody hands out anything: without prices it describes the work to the customer.
+  if (purpose === "fetching" && documentType(order.tipo).isOffer) return "";
   const { store, orgId, caller } = context;
   const { id: userId = "", name = "" } = caller.user ?? {};
   const keys = { sale: id, receipt: `${id}/recebimento`, fetching: fetchingKey(id) };

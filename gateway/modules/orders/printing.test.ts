@@ -136,6 +136,8 @@ it("goods of an order whose list for the store room was printed have been seen, 
   const { pedido: next } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { servicos } });
   await shop.call(ana, "POST", "/pedidos/print", { ids: [next.id], modelo: "Lista do depósito" });
   expect(copyText(other, next, "fetching")).toMatch("Outra via");
+  const described = { id: "described", tipo: "orc", obs: "Cor a escolher", produtos: [{ id: "a", nome: "Armário" }] };
+  expect([ana, other].map((context) => copyText(context, described, "fetching"))).toEqual(["", ""]);
   expect(copyText(ana, pedido, "receipt")).toBe("");
   expect(copyText(other, pedido, "receipt")).toMatch("Outra via");
 });
