@@ -3020,11 +3020,15 @@ it("a company that keeps a tax of its contract's month leaves nothing open there
   const contract = { recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf(ago(3)) } as const;
   const pessoa = { id, nome: "Tecelagem Jurema" };
   const month = createOrder(ana, { tipo: "TIPO_CONTRACT", pessoa, servicos, contract });
-  await bank.says([1, 1797.13, "PIX RECEBIDO TECELAGEM JUREMA"]);
-  expect(await launched(bank, 1797.13)).toMatch(/sem .*148,87 de impostos retidos/);
-  expect([await launched(bank, 1797.13, "SIM"), bank.balance()]).toEqual(["done", 1797_13]);
+  // The goods that it bought since are paid with the month, whole.
+  const produtos = [{ id: "1", nome: "Cloro", quantidade: 10, valorUnitario: 24 }];
+  const goods = createOrder(ana, { tipo: "ped", pessoa, produtos });
+  await bank.says([1, 2037.13, "PIX RECEBIDO TECELAGEM JUREMA"]);
+  expect(await launched(bank, 2037.13)).toMatch(/sem .*148,87 de impostos retidos/);
+  expect([await launched(bank, 2037.13, "SIM"), bank.balance()]).toEqual(["done", 2037_13]);
   const { situacao, valorTotal, divida } = orders(ana).get(month.id!);
   expect([situacao, valorTotal, Number(divida ?? 0)]).toEqual(["FECHADO", 1946, 0]);
+  expect(orders(ana).get(goods.id!).situacao).toBe("FECHADO");
 });
 
 it("a company that pays 4% less for wreaths alone still owes the rest: nobody keeps taxes of goods", async () => {

@@ -3,7 +3,6 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
@@ -341,34 +340,50 @@ const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
  * deposit or instalments were paid before; of goods without any work nobody but public bodies keeps any.
  */
 function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
-  const sales = own.map(({ title = {}, sale }) => sale ?? saleOfTitle(context, title)?.[0] ?? {});
-  const isGoodsAlone = sales.some(
-    ({ produtos = [], servicos = [], temProdutoServico }) =>
-      produtos.length > 0 && !servicos.length && !temProdutoServico,
+  const all = own.map((one) => ({ one, sale: one.sale ?? saleOfTitle(context, one.title ?? {})?.[0] ?? {} }));
+  const withWork = all.filter(
+    ({ sale: { produtos = [], servicos = [], temProdutoServico } }) =>
+      !produtos.length || servicos.length > 0 || temProdutoServico,
   );
-  const rates = isGoodsAlone ? OF_GOODS : [...OF_GOODS, ...WITHHELD];
-  // Each invoice has its taxes rounded for itself.
-  const isKeptOf = (taxed: Cents) => rates.some((rate) => Math.abs(percentOf(taxed, rate) - kept) <= own.length);
-  const isLast = (sale: PedidoJson) =>
+  const isLast = ({ sale }: (typeof all)[number]) =>
     openDebtsOfSale(context, sale).every(({ id }) => own.some(({ title }) => title?.id === id));
-  const ofSales = [sales.map(({ valorTotal }) => valorTotal), sales.map(({ valorTotalServico }) => valorTotalServico)];
-  return (
-    isKeptOf(owedIn(own)) ||
-    (ofSales.map((parts) => toCents(sum(parts))).some((taxed) => taxed && isKeptOf(taxed)) && sales.every(isLast))
-  );
+  const isOf = (rates: readonly number[], taxed: typeof all) => {
+    // Each invoice has its taxes rounded for itself.
+    const isKeptOf = (amount: Cents) =>
+      amount > 0 && rates.some((rate) => Math.abs(percentOf(amount, rate) - kept) <= taxed.length);
+    const sales = taxed.map(({ sale }) => sale);
+    const ofSales = [sales.map(({ valorTotal }) => valorTotal), sales.map((sale) => sale.valorTotalServico)];
+    return (
+      isKeptOf(owedIn(taxed.map(({ one }) => one))) ||
+      (ofSales.some((parts) => isKeptOf(toCents(sum(parts)))) && taxed.every(isLast))
+    );
+  };
+  return isOf(OF_GOODS, all) || isOf(WITHHELD, withWork);
 }
 
-/** A debt, or all of one day, less a tax that its customer pays for the company. Only companies do: of anybody else the rest is still owed. */
+/** Debts that fall due one after the other and come to somewhat more than was paid, the fewest first. */
+function justAbove(paid: Cents, debts: Account): Account[] {
+  const found: Account[] = [];
+  for (const from of debts.keys()) {
+    let owed = 0;
+    for (let to = from; to < debts.length && owed * 3 <= paid * 4; to++) {
+      owed += debts[to]!.owed;
+      if (owed > paid) found.push(debts.slice(from, to + 1));
+    }
+  }
+  return found.toSorted((one, other) => one.length - other.length);
+}
+
+/** Debts less a tax that their customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const debts = account.map(withoutFine);
-  const ofDays = Map.groupBy(debts, ({ person, due }) => `${person} ${due && dayOf(due)}`);
-  const own = [...debts.map((one) => [one]), ...ofDays.values()].find((together) => {
-    const kept = owedIn(together) - paid;
-    const mayKeep = kept > 0 && !isHalf(asked, owedIn(together)) && together.every(isCompanys);
-    return mayKeep && isKeptForTaxes(context, kept, together);
-  });
+  const own = justAbove(paid, account.map(withoutFine)).find(
+    (together) =>
+      !isHalf(asked, owedIn(together)) &&
+      together.every((one) => one.person === together[0]!.person && isCompanys(one)) &&
+      isKeptForTaxes(context, owedIn(together) - paid, together),
+  );
   return (
     own && {
       question: `${asked.money()} faltam em ${listed(own.map(({ label }) => label))}, de ${own[0]!.name}, sem ${asked.money(owedIn(own) - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
