@@ -397,6 +397,13 @@ it("asks whether a supplier's monthly bill is the sum of what was entered for ea
   for (const valor of [250, 250, 310]) expect(await type(valor)).toBe("done");
   expect(await type(810)).toMatch(/^MESMO_DINHEIRO: .*de Protec somam também R\$\s810,00/);
   expect(await type(811)).toBe("done");
+  // Who buys for as much each month, in instalments, isn't asked about those of the last time.
+  const { id: mill } = newPerson("Moinho");
+  const vencimento = startOf(addDays(today(), 30));
+  const contas = { pessoaId: mill, valor: 900, parcelas: 3, descricao: "Farinha", vencimento };
+  expect(await outcome(send("/contas", { tipo: "pag", contas }))).toBe("done");
+  const next = { ...contas, vencimento: startOf(addDays(today(), 45)) };
+  expect(await outcome(send("/contas", { tipo: "pag", contas: next }))).toBe("done");
 });
 
 it("asks whether typed instalments are those of a sale that waits for its day: they would be owed twice", async () => {

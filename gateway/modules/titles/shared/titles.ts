@@ -236,11 +236,14 @@ export function likeTitle(
   return known || tipo !== "pag" ? known : likeliestUnnamed(near(pessoaId ? { valor } : {}), title);
 }
 
-/** What a supplier, such as a laboratory, bills together at the month's end, while somebody has entered each of his deliveries. */
+/**
+ * What a supplier, such as a laboratory, bills together at the month's end, while somebody has entered each of his deliveries. The instalments of an
+ * earlier purchase are no such deliveries.
+ */
 export function gatheredBy(context: Context, { pessoaId, valor, tipoMoeda }: ContasJson): ContasJson[] {
   const open = titles(context)
     .list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "createdAt" }] })
-    .filter((one) => !isRecurring(one) && isSameCurrency(one.tipoMoeda, tipoMoeda));
+    .filter((one) => !isRecurring(one) && !(one.parcelas! > 1) && isSameCurrency(one.tipoMoeda, tipoMoeda));
   const months = Map.groupBy(open, ({ createdAt = "" }) => dayOf(createdAt).slice(0, 7));
   const isBilled = (list: readonly ContasJson[]) =>
     list.length > 1 && toCents(sum(list.map(({ valorAberto }) => valorAberto))) === toCents(valor);
