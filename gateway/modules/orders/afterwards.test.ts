@@ -13,7 +13,7 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { orders } from "./shared/orders.ts";
+import { newsForBuyer, orders } from "./shared/orders.ts";
 import {
   ana,
   ask,
@@ -354,9 +354,11 @@ it("the payment page of a sale on credit says what is still owed, and thanks onc
   const page = () => ask<{ openValue?: number }>("GET", `/public/checkout/loja/${id}`);
   const { pedido } = await payBy(id, "boleto", Number(valorTotal));
   const owed = await page();
+  expect(newsForBuyer(ana, pedido).pedidoSituacao).toBe("");
   const pagamento = { formaPagamentoId: "pix", valor: Number(valorTotal) };
   await ask("POST", "/contas/add-pagamento", { id: debtsOfSale(ana, pedido)[0]!.id, tipo: "rec", pagamento });
   expect([owed, await page()].map(({ openValue }) => Number(openValue ?? 0))).toEqual([Number(valorTotal), 0]);
+  expect(newsForBuyer(ana, pedido).pedidoSituacao).toBe("FECHADO");
 });
 
 it("the payment page asks nobody for what his health plan pays", async () => {

@@ -33,7 +33,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, newsForBuyer, orders, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { placeOf } from "../orders/shared/ownPlace.ts";
 import { demandSeen } from "../orders/shared/seenTotals.ts";
@@ -304,12 +304,14 @@ checkoutRule(StoreCheckoutService.method.shipping, ({ cep = "" }, { order, store
 function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson): PedidoJson {
   const { context, store } = checkout;
   const label = documentLabel(checkout.order);
-  if (!isPending(checkout.order))
+  if (!isPending(checkout.order)) {
+    const isPaid = newsForBuyer(context, checkout.order).transactionStatus !== "";
     throw new Refusal(
       409,
       "DOCUMENTO_FECHADO",
-      `${label} já está ${checkout.order.situacao === "FECHADO" ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`,
+      `${label} já está ${isPaid ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`,
     );
+  }
   if (checkout.order.tipo === "cart" && needsAccount(context, store) && !buyerOf(context))
     throw new Refusal(403, "CONTA_NECESSARIA", "Entre com a sua conta para comprar nesta loja.");
   let order = withTyped(checkout, request);

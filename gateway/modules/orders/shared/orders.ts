@@ -51,6 +51,7 @@ import { withNoteChanges, withNoteDay } from "./notedSales.ts";
 import { stepsOf } from "./joining.ts";
 import { withOwnLines, type JoinedLines } from "./ownLines.ts";
 import { settleStock } from "./stock.ts";
+import { openDebtsOfSale } from "./saleTitles.ts";
 
 export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
 
@@ -636,20 +637,27 @@ export function storeOrder(
   });
 }
 
-/** Notifies open pages of the document, and that of its buyer while he pays. */
-export function tellPages(
-  { orgId: org }: Context,
-  { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson,
-): void {
-  publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
+/** What the page of a buyer hears who may be paying. What was only put on credit, such as on a boleto, is not paid by that. */
+export function newsForBuyer(context: Context, order: PedidoJson) {
+  const { situacao = "", tipo, pessoa } = order;
+  if (situacao !== "FECHADO") return { pedidoSituacao: situacao, transactionStatus: "" };
   // A closed cart was converted into an order, which may be unpaid.
-  const isPaid = situacao === "FECHADO" && tipo !== "cart";
+  const isPaid =
+    tipo !== "cart" && !openDebtsOfSale(context, order).some(({ pessoaId = "" }) => pessoaId === (pessoa?.id ?? ""));
+  return isPaid
+    ? { pedidoSituacao: situacao, transactionStatus: "TRANSACTION_STATUS_AUTHORIZED" }
+    : { pedidoSituacao: "", transactionStatus: "" };
+}
+
+/** Notifies open pages of the document, and that of its buyer while he pays. */
+export function tellPages(context: Context, order: PedidoJson): void {
+  const { orgId: org } = context;
+  const { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" } = order;
+  publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
+  const news = newsForBuyer(context, order);
   // The buyer of a cart still subscribes to its id after it has become an order.
   for (const pedidoId of tipo === "ped" && convertidoDeId ? [id, convertidoDeId] : [id]) {
-    publish(channelAddress("checkout", { org, pedidoId }), "changed", {
-      pedidoSituacao: isPaid || situacao !== "FECHADO" ? situacao : "",
-      transactionStatus: isPaid ? "TRANSACTION_STATUS_AUTHORIZED" : "",
-    });
+    publish(channelAddress("checkout", { org, pedidoId }), "changed", news);
   }
 }
 
