@@ -400,9 +400,10 @@ it("names the appointments of a professional who falls ill to whoever closes her
   expect(told()).toEqual([
     expect.stringMatching(/^marta: 2 compromissos ficaram .*01\/03 09:00 Rita; 01\/03 11:00 Davi\./),
   ]);
-  // A schedule that is closed as a whole is reported too.
+  // A schedule that is closed as a whole is reported too. Whoever comes each week is named once.
+  await create({ customerName: "Lia", startTime: "2027-03-03T12:00:00Z", recurrenceRule: "FREQ=WEEKLY;COUNT=4" });
   await call("PUT", "/schedules/salas", { schedule: { active: false }, updateMask: { paths: ["active"] } });
-  expect(told().at(-1)).toMatch(/^salas: 3 compromissos ficaram/);
+  expect(told().at(-1)).toMatch(/^salas: 7 compromissos ficaram .* Lia \(e mais 3 dias\)\./);
 });
 
 it("tells whether a period is free, also of a professional with hours of his own", async () => {

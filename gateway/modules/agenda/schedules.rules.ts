@@ -93,11 +93,14 @@ function tellBooked(
     .sort((one, other) => timeOf(one.startTime) - timeOf(other.startTime));
   if (!user || !booked.length) return;
   const zone = zonesOf(context);
-  const shown = booked.slice(0, MOST_NAMED).map((event) => {
-    const { day, time } = wallOf(event.startTime!, zone(event.scheduleId));
-    return `${day.slice(8)}/${day.slice(5, 7)} ${time} ${event.customerName || event.title}`;
+  // Whoever comes each week would take all the room with his own days.
+  const people = [...Map.groupBy(booked, ({ id, seriesId }) => seriesId || id).values()];
+  const shown = people.slice(0, MOST_NAMED).map(([event, ...others]) => {
+    const { day, time } = wallOf(event!.startTime!, zone(event!.scheduleId));
+    const days = others.length ? ` (e mais ${countText(others.length, "dia", "dias")})` : "";
+    return `${day.slice(8)}/${day.slice(5, 7)} ${time} ${event!.customerName || event!.title}${days}`;
   });
-  const more = booked.length > MOST_NAMED ? ` e mais ${booked.length - MOST_NAMED}` : "";
+  const more = people.length > MOST_NAMED ? ` e mais ${people.length - MOST_NAMED}` : "";
   const notice = {
     event: closed,
     title: `${name}: ${countText(booked.length, "compromisso ficou", "compromissos ficaram")} em horário fechado`,
