@@ -21,10 +21,10 @@ import { inReaderThread } from "../../core/threads.ts";
 import { goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
-import { inPieces } from "../../core/pieces.ts";
+import { inPieces, inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { saleRates } from "../tax/shared/profiles.ts";
-import { listProducts } from "./products.rules.ts";
+import { listProducts, queryOf } from "./products.rules.ts";
 import { categoriesWithin } from "./shared/categoryPaths.ts";
 import { storeProduct } from "./storing.ts";
 
@@ -263,14 +263,14 @@ type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "desc
 /** Change variations before their parent, which keeps a copy of their prices. */
 const findPriced = inReaderThread(
   "products with a price",
-  (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
+  async (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
     // Include the variations of chosen products.
     const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [
       id!,
       ...Object.values(variations).flatMap((own) => own.id || []),
     ]);
     if (named.length && !ids.length) return [];
-    const found = listProducts(context, {
+    const query = queryOf({
       ids,
       fabricanteId: fabricante,
       categoriaIds: categoria ? categoriesWithin(context, [categoria]) : [],
@@ -284,11 +284,13 @@ const findPriced = inReaderThread(
         })),
       },
     });
-    const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
-    return found
-      .filter((product) => members.some((member) => product[member]))
-      .sort((a, b) => isChild(b) - isChild(a))
-      .map(({ id }) => id!);
+    const [children, others]: string[][] = [[], []];
+    // A small company has no thread for it.
+    await inPortions(context.records(ProdutoSchema).iterate(query), (product) => {
+      if (members.some((member) => product[member]))
+        (product.variation?.parentId ? children : others).push(product.id!);
+    });
+    return [...children, ...others];
   },
 );
 

@@ -91,11 +91,30 @@ function testsOf({
   ];
 }
 
-export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
+/** What a request asks of the records themselves, without its tests. */
+export function queryOf(request: ListProdutoRequestJson): FilterJson {
   const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
   const filter = understood(request.filter ?? {}, productMeaning);
+  const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
+  const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
+  const conditions = [
+    ...(filter.conditions ?? []),
+    ...conditionsOf(request),
+    ...(isEverySituation ? [] : [{ fieldName: "situacao", value: "ATIVO" }]),
+    ...(includeVariationChildren || parentProductId
+      ? []
+      : [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }]),
+  ];
+  const orderBy = orderByDirection
+    ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const]
+    : filter.orderBy;
+  return { ...filter, ids, conditions, orderBy };
+}
+
+export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
+  const { includeVariationChildren, parentProductId, includeDeleted } = request;
+  const filter = understood(request.filter ?? {}, productMeaning);
   const records = context.records(ProdutoSchema);
-  const { includeDeleted } = request;
   const read = (query: FilterJson) => (includeDeleted ? records.listWithHidden(query) : records.list(query));
   const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
   const wanted = conditionsOf(request);
@@ -105,20 +124,10 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   // Products requested by id are returned in any state, and without a page limit.
   if (ids.length && !asksMore && !includeDeleted) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
 
-  const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
-  const conditions = [
-    ...(filter.conditions ?? []),
-    ...wanted,
-    ...(isEverySituation ? [] : [{ fieldName: "situacao", value: "ATIVO" }]),
-    ...(includeVariationChildren || parentProductId
-      ? []
-      : [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }]),
-  ];
-  const orderBy = orderByDirection
-    ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const]
-    : filter.orderBy;
+  const query = queryOf(request);
+  const { conditions = [] } = query;
   const search = (question: FilterJson): ProdutoJson[] => {
-    const asked = { ...filter, ...question, conditions, orderBy };
+    const asked = { ...query, ...question };
     if (!tests.length) return read(asked);
     const found = read({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) =>
       tests.every((test) => test(product)),
@@ -145,7 +154,7 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
       ]
     : [];
   const coded = named.filter((product) => tests.every((test) => test(product)));
-  const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });
+  const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...query, main: "" });
   return found.length ? (found as ProdutoJson[]) : search({ ids });
 }
 
