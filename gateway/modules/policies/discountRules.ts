@@ -269,13 +269,15 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     const parts = share(percentOf(addCents(weights), percent), weights);
     group.forEach((piece, index) => give(piece, parts[index]));
   }
-  // Of presents, who serves himself gets one, or as many as the offer is for.
+  // Of presents, who serves himself gets one, or as many as the offer is for. Each piece that he buys may be wrapped or assembled.
+  const bought = pieces.filter(({ id, gross, service }) => !service && !isPresent(cents.get(id), gross));
   const fewer = new Set<string>();
   for (const [named, members] of Map.groupBy(reduced, (each) => each.named)) {
     const free = members
       .map(({ piece }) => piece)
       .filter(({ id, gross, selfServed }) => selfServed && isPresent(cents.get(id), gross));
-    const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0));
+    const forPieces = free.every(({ service }) => service) ? Math.floor(quantityOf(bought)) : 0;
+    const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0), forPieces);
     if (!named || quantityOf(free) <= most) continue;
     for (const [{ id, gross }, part] of cheapest(most, free)) {
       cents.set(id, proportion(part, cents.get(id)!, gross));

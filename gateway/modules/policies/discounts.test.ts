@@ -136,6 +136,10 @@ describe("a rule", () => {
     expect([centsOf(false), centsOf(true)]).toEqual([7580, 1000]);
     // On notes, presents cost a cent.
     expect([centsOf(false, 99.9), centsOf(true, 99.9)]).toEqual([7572, 999]);
+    // Both packets may be wrapped.
+    const wrapping = piece("embalagem", 1500, { quantity: 3, service: true, selfServed: true });
+    const itens = [{ tipoItem: "TIPO_ITEM_SERVICO", itemId: "embalagem", descontoPercentual: 100 } as const];
+    expect(discountOf({ itens }, [coffee, wrapping]).cents).toBe(1000);
   });
 
   it("comes by priority, then by what it gives", () => {
