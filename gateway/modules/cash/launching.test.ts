@@ -3079,6 +3079,16 @@ it("a company that pays a part of one instalment owes the rest of it, though tax
   expect(await toldOf("GRANITOS JATOBA", 1650, [pix!, 9900], part)).not.toContain("impostos");
 });
 
+it("what a company with many debts pays on account is no sum of some of them less taxes", async () => {
+  const bank = makeBank();
+  const name = "Mineração Baraúna";
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name, cpfCnpj: "11222333000181" });
+  for (let day = 0; day < 200; day++)
+    owe("rec", name, 100 + ((day * 37) % 90) + 0.37, { pessoaId, vencimento: startOf(ago(200 - day)) });
+  await bank.says([0, 7000, "TED RECEBIDA MINERACAO BARAUNA"]);
+  expect(await launched(bank, 7000)).not.toContain("impostos");
+});
+
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {
   const bank = makeBank();
   const conta = ana.records(PlanoContaSchema).create({ codigo: "91", nome: "Combustível da entrega", tipo: "D" });

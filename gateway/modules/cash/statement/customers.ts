@@ -361,29 +361,27 @@ function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
   return isOf(OF_GOODS, all) || isOf(WITHHELD, withWork);
 }
 
-/** Debts that fall due one after the other and come to somewhat more than was paid, the fewest first. */
-function justAbove(paid: Cents, debts: Account): Account[] {
-  const found: Account[] = [];
-  for (const from of debts.keys()) {
-    let owed = 0;
-    for (let to = from; to < debts.length && owed * 3 <= paid * 4; to++) {
-      owed += debts[to]!.owed;
-      if (owed > paid) found.push(debts.slice(from, to + 1));
-    }
-  }
-  return found.toSorted((one, other) => one.length - other.length);
+/**
+ * What somebody pays at a time, and that comes to more than was paid: one debt, all of one day, or all until one. Among any others of a company with
+ * many debts, some would always come to the sum less some tax.
+ */
+function paidAtOnce(paid: Cents, debts: Account): Account[] {
+  const ofDays = Map.groupBy(debts, ({ due }) => due && dayOf(due));
+  const until = debts.findIndex((_, place) => owedIn(debts.slice(0, place + 1)) > paid);
+  return [...debts.map((one) => [one]), ...ofDays.values(), debts.slice(0, until + 1)].filter(
+    (own) => owedIn(own) > paid,
+  );
 }
 
 /** Debts less a tax that their customer pays for the company. Only companies do: of anybody else the rest is still owed. */
 const lessTax: Way = (asked, account) => {
   const { context, line, paid } = asked;
   const isCompanys = ({ person = "" }: Invoice) => isCompany(context.records(PersonSchema).find(person) ?? {});
-  const own = justAbove(paid, account.map(withoutFine)).find(
-    (together) =>
-      !isHalf(asked, owedIn(together)) &&
-      together.every((one) => one.person === together[0]!.person && isCompanys(one)) &&
-      isKeptForTaxes(context, owedIn(together) - paid, together),
-  );
+  const ofPeople = Map.groupBy(account.map(withoutFine), ({ person }) => person);
+  const own = [...ofPeople.values()]
+    .filter(([one]) => isCompanys(one!))
+    .flatMap((debts) => paidAtOnce(paid, debts))
+    .find((together) => !isHalf(asked, owedIn(together)) && isKeptForTaxes(context, owedIn(together) - paid, together));
   return (
     own && {
       question: `${asked.money()} faltam em ${listed(own.map(({ label }) => label))}, de ${own[0]!.name}, sem ${asked.money(owedIn(own) - paid)} de impostos retidos pelo cliente, que deixam de ser cobrados.`,
