@@ -81,6 +81,15 @@ it("tells the bank of each boleto in one file, and books what the bank's file sa
     ).boletoList;
   const first = await issue();
   expect((await issue()).map(({ id }) => id)).toEqual(first.map(({ id }) => id));
+  // Their customers pay at this bank, whichever one the company has next.
+  const change = (more: object) =>
+    outcome(
+      shop.call(ana, "PUT", `/carteiras/${carteira.id}`, { id: carteira.id, carteira: { ...carteira, ...more } }),
+    );
+  expect([await change({ banco: "756" }), await change({ instrucoes: "Não receber após 30 dias" })]).toEqual([
+    expect.stringContaining("cadastre outra carteira"),
+    "done",
+  ]);
   const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas");
   expect([remessa.quantidade, remessa.valor, await outcome(post("/boletos/remessas"))]).toEqual([
     2,

@@ -119,17 +119,36 @@ showOthers(CarteiraSchema, {
 rule(CarteiraService.method.create, ({ carteira }, context, generic) =>
   context.transaction(() => generic({ carteira: kept(context, carteira) })),
 );
+
+/** Refuses a step after which nobody could tell the bank of the wallet's boletos any more. */
+function demandSettled(context: Context, carteiraId: string, remedy: string): void {
+  settle(context);
+  if (boletos(context).exists({ match: { carteiraId, situacao: open } }))
+    throw invalid(`Esta carteira tem boletos em aberto. ${remedy}`);
+  if (boletos(context).exists({ match: { carteiraId, baixaPendente: true } }))
+    throw invalid("O banco ainda não sabe de boletos baixados desta carteira. Gere antes a remessa dela.");
+}
+
+/** Where customers pay the boletos that they have: it is in their numbers. */
+const placeOf = ({ banco, agencia, conta, convenio, numero }: CarteiraJson): string =>
+  [banco, agencia, conta, convenio, numero].map((part) => Number(onlyNumber(part))).join();
+
 rule(CarteiraService.method.update, (request, context, generic) =>
   context.transaction(() => {
+    const before = placeOf(wallets(context).get(request.id || request.carteira?.id || ""));
     const { carteira = {} } = generic(request);
-    return { carteira: wallets(context).update(carteira.id!, kept(context, carteira)) };
+    const next = kept(context, carteira);
+    if (placeOf(next) !== before)
+      demandSettled(
+        context,
+        next.id!,
+        "Para outro banco ou conta, cadastre outra carteira e marque esta como inativa; se os dados estavam errados, cancele antes os boletos.",
+      );
+    return { carteira: wallets(context).update(next.id!, next) };
   }),
 );
 rule(CarteiraService.method.delete, ({ id = "" }, context, generic) => {
-  if (boletos(context).exists({ match: { carteiraId: id, situacao: open } }))
-    throw invalid("Esta carteira tem boletos em aberto. Marque-a como inativa.");
-  if (boletos(context).exists({ match: { carteiraId: id, baixaPendente: true } }))
-    throw invalid("O banco ainda não sabe de boletos baixados desta carteira. Gere antes a remessa dela.");
+  demandSettled(context, id, "Marque-a como inativa.");
   return generic({ id });
 });
 
