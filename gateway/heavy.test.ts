@@ -1,5 +1,7 @@
 /** Whatever one user sends, everybody else is answered meanwhile: also in a company that has just begun. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { EventSchema } from "#schema/agenda/event/event_pb.js";
+import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -294,4 +296,20 @@ it("lists can be read after a record that is somewhat larger than usual", () => 
   const { id = "" } = notes.create({ tipo: "nfe", numero: 77, obs: "x".repeat(3333) });
   const read = () => [notes.get(id), ...notes.list({ match: { numero: 77 } })];
   expect(companies.store.sparing(read)).toHaveLength(2);
+});
+
+it("a clinic changes its hours without working out each day of its patients again and again", async () => {
+  const availability = [
+    { dayOfWeek: "DAY_OF_WEEK_MONDAY", startTime: "08:00", endTime: "20:00", active: true },
+  ] as const;
+  const { id = "" } = boss
+    .records(ScheduleSchema)
+    .create({ name: "Clínica", active: true, availability: [...availability] });
+  const week = { scheduleId: id, seriesScheduleId: id, recurrenceRule: "FREQ=WEEKLY" };
+  const times = { startTime: "2025-01-06T13:00:00Z", endTime: "2025-01-06T13:30:00Z" };
+  for (let number = 0; number < 150; number++) boss.records(EventSchema).create({ title: "Sessão", ...week, ...times });
+  const schedule = { availability: [{ ...availability[0], startTime: "08:30" }] };
+  const change = () =>
+    companies.call(boss, "PUT", `/schedules/${id}`, { schedule, updateMask: { paths: ["availability"] } });
+  expect(await longestTurn(change)).toBeLessThan(200);
 });

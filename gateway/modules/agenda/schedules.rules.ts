@@ -12,18 +12,9 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import {
-  daysOf,
-  eventsToCome,
-  ownRecord,
-  seriesIn,
-  timeOf,
-  type Where,
-  YEAR,
-  zoneOf,
-  zonesOf,
-} from "./shared/events.ts";
-import { leavesOut, openHours } from "./shared/hours.ts";
+import { eventsToCome, timeOf, type Where, zoneOf, zonesOf } from "./shared/events.ts";
+import { openHours, type Stretch } from "./shared/hours.ts";
+import { keepDays } from "./shared/keptDays.ts";
 
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 const isPeriod = (start = "", end = "") =>
@@ -77,13 +68,28 @@ const closed = defineEvent({
 });
 const MOST_NAMED = 10;
 
+type When = "before" | "after";
+/** The hours that count for events of a schedule; undefined: it takes none. */
+type HoursOf = (schedule: ScheduleJson, when: When) => [ScheduleJson, ResourceJson[]] | undefined;
+
+/** Tells whether events lie within the open hours; for one of several days, the first day counts. */
+function openFinder(hoursOf: HoursOf) {
+  const known = new Map<string, Stretch[]>();
+  return ({ startTime = "" }: EventJson, schedule: ScheduleJson, when: When): boolean => {
+    const hours = hoursOf(schedule, when);
+    if (!hours) return false;
+    const { day } = wallOf(startTime, zoneOf(hours[0]));
+    const key = `${when} ${schedule.id} ${day}`;
+    const open = known.get(key) ?? openHours(...hours, day).open;
+    known.set(key, open);
+    const start = timeOf(startTime);
+    return open.some(([from, to]) => start >= from && start < to);
+  };
+}
+
 /** Notifies the user of appointments in hours that he has just closed, such as for illness: they stay until he moves them. */
-function tellBooked(
-  context: Context,
-  name: string,
-  where: Where,
-  isOpen: (event: EventJson, schedule: ScheduleJson, when: "before" | "after") => boolean,
-): void {
+function tellBooked(context: Context, name: string, where: Where, hoursOf: HoursOf): void {
+  const isOpen = openFinder(hoursOf);
   const { user } = context.caller;
   const booked = eventsToCome(context, where)
     .filter((event) => {
@@ -110,39 +116,6 @@ function tellBooked(
   notify(context, notice, [user.id!]);
 }
 
-/** Whether the event lies within the open hours; for one of several days, the first day counts. */
-function takes(schedule: ScheduleJson, resources: readonly ResourceJson[], { startTime = "" }: EventJson): boolean {
-  const start = timeOf(startTime);
-  const { open } = openHours(schedule, resources, wallOf(startTime, zoneOf(schedule)).day);
-  return open.some(([from, to]) => start >= from && start < to);
-}
-
-/**
- * Gives the days of series that a closing would drop records of their own, so that they stay until somebody moves or cancels them. Those that took
- * place are kept too.
- */
-function keepDays(
-  context: Context,
-  where: Where,
-  hoursOf: (schedule: ScheduleJson) => [schedule: ScheduleJson, resources: ResourceJson[]],
-): void {
-  for (const series of seriesIn(context, where)) {
-    const schedule = schedules(context).find(series.scheduleId ?? "") ?? {};
-    const begin = timeOf(series.startTime);
-    const isDropped = leavesOut(...hoursOf(schedule), begin);
-    for (const { id = "", startTime } of daysOf(context, series, begin, Date.now() + YEAR))
-      if (isDropped(timeOf(startTime))) ownRecord(context, id);
-  }
-}
-
-/** Working hours, days off and holidays. */
-const closings = ({
-  availability = [],
-  exceptions = [],
-  config,
-}: Pick<ScheduleJson, "availability" | "exceptions" | "config">): string =>
-  JSON.stringify([availability, exceptions, Boolean(config?.closedOnNationalHolidays)]);
-
 const schedules = (context: Context) => context.records(ScheduleSchema);
 
 rule(ScheduleService.method.list, ({ onlyActive, name, filter = {}, ...request }, _context, generic) => {
@@ -161,11 +134,11 @@ rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context)
   return context.transaction(() => {
     const before = schedules(context).get(key);
     const next = checkSchedule(changed(ScheduleSchema, before, schedule, updateMask));
-    if (closings(next) !== closings(before)) keepDays(context, { scheduleIds: [key] }, () => [next, []]);
+    keepDays(context, { scheduleIds: [key] }, { before, next }, () => [next, []]);
     const stored = schedules(context).update(key, next);
-    tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) => {
+    tellBooked(context, stored.name!, { scheduleIds: [key] }, (_, when) => {
       const own = when === "before" ? before : stored;
-      return Boolean(own.active) && takes(own, [], event);
+      return own.active ? [own, []] : undefined;
     });
     return { schedule: stored };
   });
@@ -197,12 +170,11 @@ rule(ResourceService.method.update, ({ id, resource = {}, updateMask }, context)
   return context.transaction(() => {
     const before = resources(context).get(key);
     const next = checkResource(context, changed(ResourceSchema, before, resource, updateMask));
-    if (closings(next) !== closings(before))
-      keepDays(context, { resourceIds: [key] }, (schedule) => [schedule, [next]]);
+    keepDays(context, { resourceIds: [key] }, { before, next }, (schedule) => [schedule, [next]]);
     const stored = resources(context).update(key, next);
-    tellBooked(context, stored.name!, { resourceIds: [key] }, (event, schedule, when) => {
+    tellBooked(context, stored.name!, { resourceIds: [key] }, (schedule, when) => {
       const own = when === "before" ? before : stored;
-      return !own.inactive && takes(schedule, [own], event);
+      return own.inactive ? undefined : [schedule, [own]];
     });
     return { resource: stored };
   });

@@ -22,6 +22,7 @@ import { rule } from "../../core/rules.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsBetween, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours, weekdays } from "../agenda/shared/hours.ts";
+import { keepDays } from "../agenda/shared/keptDays.ts";
 import { endNotice } from "../agenda/shared/notices.ts";
 import { agreements } from "../membershipcards/shared/plans.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -360,6 +361,7 @@ rule(PortalService.method.updateMyAgenda, ({ days = [], keepsBooked }, context) 
         "HOURS_BOOKED",
         `Há clientes marcados fora destes horários: ${bookedText(context, booked)}.`,
       );
+    keepDays(context, { resourceIds: [resource.id!] }, { before: resource, next }, (schedule) => [schedule, [next]]);
     const stored = context.records(ResourceSchema).update(resource.id!, next);
     if (booked.length)
       notify(context, {

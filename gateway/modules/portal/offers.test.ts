@@ -33,6 +33,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { workOfDay } from "../../core/starting.ts";
+import { eventsBetween } from "../agenda/shared/events.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { createAccount, credentialOf, setPassword } from "./accounts.ts";
@@ -490,8 +491,18 @@ describe("an authorization", () => {
         days: days.map((one) => ({ ...one, active: one.dayOfWeek !== "DAY_OF_WEEK_WEDNESDAY" })),
         ...body,
       });
+    const { scheduleId } = system.records(ResourceSchema).get(ids.resource);
+    const daily = { startTime: "2027-01-11T20:00:00Z", endTime: "2027-01-11T20:30:00Z", recurrenceRule: "FREQ=DAILY" };
+    const resources = [{ resourceId: ids.resource }];
+    system
+      .records(EventSchema)
+      .create({ title: "Curativo", scheduleId, seriesScheduleId: scheduleId, resources, ...daily });
     expect(await outcome(save())).toContain("06/01/2027 às 11:00, bia");
     expect((await save({ keepsBooked: true })).days[2]!.active).toBe(false);
+    const ofWednesday = eventsBetween(system, Date.parse("2027-01-13T12:00Z"), Date.parse("2027-01-14T02:00Z"));
+    expect(ofWednesday).toMatchObject([{ title: "Curativo" }]);
+    for (const event of system.records(EventSchema).list({ match: { title: "Curativo" } }))
+      system.records(EventSchema).remove(event.id!);
     const { agendaEventId = "" } = orders(system).get(authorization.id!);
     expect(system.records(EventSchema).get(agendaEventId).status).toBe("EVENT_STATUS_CONFIRMED");
     // Made for the wrong person: the right one is reminded of it.

@@ -56,14 +56,27 @@ interface Wall {
   time: string;
 }
 
-/** What clock and calendar of a place show at a moment. */
-export function wallOf(moment: number | string, zone = ""): Wall {
+function readWall(moment: number, zone: string): Wall {
   const parts = Object.fromEntries(
-    clockOf(zone || USUAL_ZONE)
-      .formatToParts(new Date(moment))
+    clockOf(zone)
+      .formatToParts(moment)
       .map(({ type, value }) => [type, value]),
   );
   return { day: `${parts.year}-${parts.month}-${parts.day}`, time: `${parts.hour}:${parts.minute}` };
+}
+
+/** Appointments of a year begin at the same minutes again and again, and each look at a clock takes long. */
+const MOST_KNOWN = 50_000;
+const known = new Map<string, Wall>();
+
+/** What clock and calendar of a place show at a moment. */
+export function wallOf(moment: number | string, zone = ""): Readonly<Wall> {
+  const time = typeof moment === "number" ? moment : Date.parse(moment);
+  const key = `${Math.floor(time / MINUTE)} ${zone}`;
+  const found = known.get(key) ?? readWall(time, zone || USUAL_ZONE);
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(key, found);
+  return found;
 }
 
 /** The wall clock's time as if it were UTC. */
