@@ -37,6 +37,7 @@ import { keptOf } from "../nfe/shared/kept.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
+import { tools } from "../ai/shared/tools.ts";
 import { copyText } from "../orders/printing.rules.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
@@ -1128,4 +1129,17 @@ it("what was missing or broken is refunded, and neither comes into stock nor is 
   expect(stockOf("vaso")).toBe(1);
   await back(`/${made.id}/cancela`, { motivo: "Fica com eles" });
   expect(stockOf("vaso")).toBe(0);
+});
+
+it("the assistant counts as bought what the customer has kept", async () => {
+  const pessoa = ana.records(PersonSchema).create({ name: "Zulmira Prado" });
+  const pedidoId = await sale([{ id: "l", produtoId: "caneca", quantidade: 3 }], 0, {
+    id: pessoa.id,
+    nome: pessoa.name,
+  });
+  const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: "l", quantidade: 2 }] });
+  await back(`/${id}/finaliza`, { devolverDinheiro: true });
+  const tool = tools.find(({ name }) => name === "compras_do_cliente")!;
+  const answer = tool.level === "read" && (await tool.run(ana, { busca: "Zulmira" }));
+  expect(answer && answer.texto).toMatch(/\*\*R\$\s10,00\*\*/);
 });

@@ -23,6 +23,7 @@ import {
 import { formatDocument, onlyNumber } from "../../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
+import { returnedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -133,20 +134,17 @@ function summed<Row>(rows: readonly Row[], centsOf: (row: Row) => number, words:
   return `**${total}** (${count})`;
 }
 
+/** What the customer has kept of it. */
+const keptCents = (order: PedidoJson) => toCents(order.valorTotal) - returnedCents(order);
+
 const orderList = (intro: string, empty: string, found: PedidoJson[]): Answer =>
-  listed(
-    `${intro}: ${summed(found, ({ valorTotal }) => toCents(valorTotal), ["documento", "documentos"])}`,
-    empty,
-    found,
-    orderHeads,
-    orderRow,
-  );
-const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJson) => [
-  numero,
-  day(createdAt),
-  pessoa?.nome || "Sem cliente",
-  money(valorTotal),
-  situacao,
+  listed(`${intro}: ${summed(found, keptCents, ["documento", "documentos"])}`, empty, found, orderHeads, orderRow);
+const orderRow = (order: PedidoJson) => [
+  order.numero,
+  day(order.createdAt),
+  order.pessoa?.nome || "Sem cliente",
+  money(fromCents(keptCents(order))),
+  returnedCents(order) ? `${order.situacao}, com devolução` : order.situacao,
 ];
 const orderHeads = ["Número", "Data", "Cliente", "Total", "Situação"];
 
