@@ -247,7 +247,13 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 const opened = await measureDaily(signedIn, gateway.address, ROUNDS);
 const hand = await feel();
-const till = await tillScans();
+// One slow moment of the machine in a single round would pass for the till's own.
+const tills: Awaited<ReturnType<typeof tillScans>>[] = [];
+while (tills.length < ROUNDS) tills.push(await tillScans());
+const till = {
+  slowest: middle(tills.map(({ slowest }) => slowest)),
+  lost: tills.reduce((sum, { lost }) => sum + lost, 0),
+};
 const shop = await shopOnPhone(browser, gateway.address, ROUNDS);
 const [ours, plain] = [median(runs.client), median(runs.bare)];
 
