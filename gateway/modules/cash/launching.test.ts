@@ -5,6 +5,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ConferirResponseJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
@@ -3014,6 +3015,8 @@ it("a town or the Union leaves nothing open either, though it keeps taxes of goo
 
 it("a company that keeps a tax of its contract's month leaves nothing open there either", async () => {
   const bank = makeBank();
+  const settings = ana.records(ConfigSchema);
+  settings.create({ nome: "Loja", dfe: { nfseConfig: { iss: 2.79 } } }, ana.orgId);
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
   const { id } = ana.records(PersonSchema).create({ name: "Tecelagem Jurema", cpfCnpj: "11222333000181" });
   const servicos = [{ id: "1", servicoNome: "Aulas", quantidade: 1, valorUnitario: 1946 }];
@@ -3023,12 +3026,13 @@ it("a company that keeps a tax of its contract's month leaves nothing open there
   // The goods that it bought since are paid with the month, whole.
   const produtos = [{ id: "1", nome: "Cloro", quantidade: 10, valorUnitario: 24 }];
   const goods = createOrder(ana, { tipo: "ped", pessoa, produtos });
-  await bank.says([1, 2037.13, "PIX RECEBIDO TECELAGEM JUREMA"]);
-  expect(await launched(bank, 2037.13)).toMatch(/sem .*148,87 de impostos retidos/);
-  expect([await launched(bank, 2037.13, "SIM"), bank.balance()]).toEqual(["done", 2037_13]);
+  await bank.says([1, 2041.22, "PIX RECEBIDO TECELAGEM JUREMA"]);
+  expect(await launched(bank, 2041.22)).toMatch(/sem .*144,78 de impostos retidos/);
+  expect([await launched(bank, 2041.22, "SIM"), bank.balance()]).toEqual(["done", 2041_22]);
   const { situacao, valorTotal, divida } = orders(ana).get(month.id!);
   expect([situacao, valorTotal, Number(divida ?? 0)]).toEqual(["FECHADO", 1946, 0]);
   expect(orders(ana).get(goods.id!).situacao).toBe("FECHADO");
+  settings.remove(ana.orgId);
 });
 
 it("a company that pays 4% less for wreaths alone still owes the rest: nobody keeps taxes of goods", async () => {

@@ -3,6 +3,7 @@
  * before strangers; just the line's amount before a part of what is owed, or more.
  */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
@@ -329,10 +330,11 @@ const asTold: Way = (asked, account) => {
 const ISS = [0, 2, 2.5, 3, 3.5, 4, 5];
 const FEDERAL = [0, 1, 1.5, 2.4, 4.65, 4.8, 5.65, 6.15, 7.05, 9.45];
 const INSS = [0, 11];
-/** Who leaves out a tenth or more in round percents has sooner paid a part. */
-const WITHHELD = ISS.flatMap((iss) =>
-  FEDERAL.flatMap((federal) => INSS.map((inss) => round(iss + federal + inss, 2))),
-).filter((rate) => rate === 5 || rate % 5);
+/** Small companies have an ISS rate of their own, which their notes name. Who leaves out a tenth or more in round percents has sooner paid a part. */
+const ofWork = (context: Context): number[] =>
+  [...ISS, Number(context.records(ConfigSchema).find(context.orgId)?.dfe?.nfseConfig?.iss ?? 0)]
+    .flatMap((iss) => FEDERAL.flatMap((federal) => INSS.map((inss) => round(iss + federal + inss, 2))))
+    .filter((rate) => rate === 5 || rate % 5);
 const OF_GOODS = [0.24, 1.2, 4.89, 5.85];
 
 /**
@@ -358,7 +360,7 @@ function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
       (ofSales.some((parts) => isKeptOf(toCents(sum(parts)))) && taxed.every(isLast))
     );
   };
-  return isOf(OF_GOODS, all) || isOf(WITHHELD, withWork);
+  return isOf(OF_GOODS, all) || isOf(ofWork(context), withWork);
 }
 
 /**
