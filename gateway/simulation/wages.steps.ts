@@ -1,10 +1,13 @@
 /** Who works here gets a part of his wage when he asks for it, and the rest at its end. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { OperacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
 import { Refusal } from "../core/errors.ts";
+import { importLines, launchLine } from "./bank.ts";
+import { readStatement } from "./bank.steps.ts";
 import { reais } from "./paper.ts";
-import { amountIn } from "./sales.ts";
-import { step } from "./story.ts";
+import { amountIn, openTitles, UNSAID, untold } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
 import { centres, COMPANY, perTown, WAGES, workers, type Colleague, type Town, type Worker } from "./town.ts";
 
 const DAY = 86_400_000;
@@ -96,5 +99,29 @@ export const payWage = step<{ to: Worker }>({
     paidAt(town).set(to, Date.now());
     town.paper.ask(to, "his wage", sent, owed);
     town.paper.pay("bank", to, sent, "Ana");
+  },
+});
+
+/** He gets the rest by the bank's app, and she agrees to what the system finds for that line. */
+export const sendWage = step<{ to: Worker }>({
+  hasHappened: true,
+  weight: 2,
+  draw: payWage.draw,
+  says: ({ to }) => `Ana enters the wage of ${to}, ${reais(workers[to].wage)}, and sends him what he hasn't got yet.`,
+  take: async ({ to }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const { wage } = workers[to];
+    const rest = wage - town.paper.owes(to);
+    if (rest <= 0) throw new NotNow();
+    const { id = "" } = await enter(town, to, `Salário ${to}`, wage);
+    town.paper.owe(COMPANY, to, wage, "wage");
+    const text = `PIX ENVIADO ${to.toUpperCase()} ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents: -rest }]);
+    await launchLine(town, text);
+    const [open] = await openTitles(town, { tipo: "pag", id });
+    if (open) throw new Error(`${reais(Math.round(100 * open.divida!))} of his wage are still owed.`);
+    paidAt(town).set(to, Date.now());
+    town.paper.pay("bank", to, rest, UNSAID);
+    town.toldByBank = town.paper.money.length;
   },
 });
