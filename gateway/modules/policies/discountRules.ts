@@ -182,16 +182,16 @@ function freePieces({ quantidadeMaiorQue, pagas }: DescontoItemJson, pieces: rea
 }
 
 const quantityOf = (pieces: readonly Piece[]): number => pieces.reduce((sum, piece) => sum + piece.quantity, 0);
+const priceOf = ({ gross, quantity }: Piece): number => gross / quantity;
 
 /** What so many of the pieces cost, the cheapest ones, spread over all of them. */
 function cheapest(count: number, pieces: readonly Piece[]): [Piece, Cents][] {
   let free = count;
-  const price = ({ gross, quantity: count }: Piece) => gross / count;
   let worth = 0;
-  for (const piece of pieces.toSorted((a, b) => price(a) - price(b))) {
+  for (const piece of pieces.toSorted((a, b) => priceOf(a) - priceOf(b))) {
     const part = Math.min(free, piece.quantity);
     free -= part;
-    worth += Math.round(price(piece) * part);
+    worth += Math.round(priceOf(piece) * part);
   }
   const weights = pieces.map(({ gross }) => gross);
   return share(worth, weights).map((part, index) => [pieces[index]!, part]);
@@ -269,14 +269,16 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     const parts = share(percentOf(addCents(weights), percent), weights);
     group.forEach((piece, index) => give(piece, parts[index]));
   }
-  // Of presents, who serves himself gets one, or as many as the offer is for. Each piece that he buys may be wrapped or assembled.
+  // Of presents, who serves himself gets one, or as many as the offer is for. Each piece that he buys may be wrapped or assembled, which
+  // costs less than the piece: fifty sweets earn no fifty massages.
   const bought = pieces.filter(({ id, gross, service }) => !service && !isPresent(cents.get(id), gross));
   const fewer = new Set<string>();
   for (const [named, members] of Map.groupBy(reduced, (each) => each.named)) {
     const free = members
       .map(({ piece }) => piece)
       .filter(({ id, gross, selfServed }) => selfServed && isPresent(cents.get(id), gross));
-    const forPieces = free.every(({ service }) => service) ? Math.floor(quantityOf(bought)) : 0;
+    const worthIt = bought.filter((one) => free.every((each) => each.service && priceOf(each) <= priceOf(one)));
+    const forPieces = Math.floor(quantityOf(worthIt));
     const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0), forPieces);
     if (!named || quantityOf(free) <= most) continue;
     for (const [{ id, gross }, part] of cheapest(most, free)) {

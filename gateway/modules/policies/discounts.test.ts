@@ -140,6 +140,8 @@ describe("a rule", () => {
     const wrapping = piece("embalagem", 1500, { quantity: 3, service: true, selfServed: true });
     const itens = [{ tipoItem: "TIPO_ITEM_SERVICO", itemId: "embalagem", descontoPercentual: 100 } as const];
     expect(discountOf({ itens }, [coffee, wrapping]).cents).toBe(1000);
+    // What costs more than they do is a present of its own.
+    expect(discountOf({ itens }, [coffee, { ...wrapping, gross: 90_000 }]).cents).toBe(30_000);
   });
 
   it("comes by priority, then by what it gives", () => {
