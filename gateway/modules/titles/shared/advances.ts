@@ -274,9 +274,16 @@ function readBack(context: Context, title: ContasJson, since: string, known: Cam
   return back;
 }
 
+/** Whether he has typed it himself, at his till. */
+const isTypedByHim = (context: Context, { userId = "", userName }: MovimentoCaixaJson, title: ContasJson): boolean =>
+  Boolean(userId) &&
+  (context.records(PersonSchema).find(title.pessoaId ?? "")?.usuarioId === userId ||
+    wordsIn(userName)[0] === wordsIn(title.pessoaNome)[0]);
+
 /**
  * What of them still counts: nothing of one that came back whole, as the journey was called off, nor of one of which he has brought the change back,
  * in words of the same journey, since he has spent the rest for the company. Customers may have his first name: it needs such words beside it.
+ * Who says himself that this was the change has only given back so much.
  */
 function notGivenBack(context: Context, title: ContasJson, given: readonly Advance[], known: CameBack): Advance[] {
   const left = given.toSorted((one, other) => one.at.localeCompare(other.at));
@@ -292,7 +299,8 @@ function notGivenBack(context: Context, title: ContasJson, given: readonly Advan
         (isAdvance || isOfSame(advance) || (isHis && advance.amount === amount)),
     );
     const settled = left[place];
-    if (settled) left[place] = { ...settled, amount: isOfSame(settled) ? 0 : settled.amount - amount };
+    const isSpent = settled && isOfSame(settled) && !isTypedByHim(context, one, title);
+    if (settled) left[place] = { ...settled, amount: isSpent ? 0 : settled.amount - amount };
   }
   return left;
 }

@@ -519,6 +519,9 @@ it("takes off no advance that came back, nor travel money of which the change ca
   };
   expect(await pays("Rui Costa", [-500, "Adiantamento Rui"], [500, "Devolvido, viagem cancelada"])).toBe("done");
   expect(await pays("Paulo Lopes", [-400, "Adiantamento viagem Paulo"], [30, "Troco viagem Paulo"])).toBe("done");
+  // Ana has typed this herself.
+  const own = pays("Ana Reis", [-400, "Adiantamento dentista Ana"], [1, "Troco dentista Ana"]);
+  expect(await own).toMatch(/já recebeu R\$\s399,00/);
   const rest = pays(
     "Carlos Melo",
     [-300, "Adiantamento Carlos"],
