@@ -297,6 +297,20 @@ it("a customer takes a part of a quote now and the rest later, at the prices of 
   expect((await sellPart()).valorTotal).toBe(63);
 });
 
+it("the discount of a quote stays with whoever exchanges all of it, and follows what he takes also at a lower price", async () => {
+  const { id = "" } = await make({ tipo: "orc", produtos: [{ produtoId: pote, quantidade: 5 }], descontoValor: 5 });
+  const { pedido: sale } = await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type });
+  const [potes] = sale.produtos!;
+  const change = (product: object) => ask("PUT", `/pedidos/${sale.id}/produtos/${potes!.id}`, { product });
+  await change({ ...potes, valorUnitario: 8 });
+  await change({ ...potes, valorUnitario: 8, quantidade: 2 });
+  expect(order(sale.id!)).toMatchObject({ descontoValor: 2, valorTotal: 14 });
+  await ask("DELETE", `/pedidos/${sale.id}/produtos/${potes!.id}`);
+  const other = newProduct(9, { nome: "Jarra", valorUnitario: 60 });
+  await ask("POST", `/pedidos/${sale.id}/produtos`, { product: { produtoId: other, quantidade: 1 } });
+  expect(order(sale.id!)).toMatchObject({ descontoValor: 5, valorTotal: 55 });
+});
+
 it("what was taken off a line of a quote goes with its first part, and not with the rest once more", async () => {
   const { id = "" } = await make({ tipo: "orc", produtos: [{ produtoId: pote, quantidade: 5, descontoValor: 10 }] });
   const sellPart = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido;

@@ -2,7 +2,7 @@
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { addCents, type Cents, fromCents, proportion, round, toCents } from "../../../src/core/money/money.ts";
-import { sellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
+import { sellersDiscount, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { withDiscounts, withoutShares } from "./shared/discounts.ts";
@@ -27,6 +27,18 @@ const isAlike = (one: Line, other: Line): boolean =>
   (["valorUnitario", "comprimento", "largura"] as const).every(
     (member) => Number(one[member] ?? 0) === Number(other[member] ?? 0),
   );
+
+/** What the goods and services of a sale cost in its quote, whatever was taken off their prices since. Others count as what they cost now. */
+export function quotedCents(quote: PedidoJson, sale: PedidoJson): Cents {
+  const linesOf = ({ produtos = [], servicos = [] }: PedidoJson): Line[] => [...produtos, ...servicos];
+  const quoted = linesOf(quote);
+  const costs = linesOf(settleOrder(sale)).map((line) => {
+    const priced = quoted.find((one) => isAlike(one, line)) ?? quoted.find((one) => isSameItem(one, line)) ?? line;
+    const cents = toCents(priced.valorTotal ?? priced.total);
+    return cents && proportion(cents, Number(line.quantidade), Number(priced.quantidade));
+  });
+  return addCents(costs);
+}
 
 /** So much of a line, with its share of what was taken off it. */
 function partOf(line: Line, quantidade: number): Line {

@@ -4,14 +4,14 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { fromCents, proportion, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { sellersDiscount, settleOrder, withSellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
+import { sellersDiscount, withSellersDiscount } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { linkTo } from "./linked.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
-import { salesOf } from "./quoteRest.ts";
+import { quotedCents, salesOf } from "./quoteRest.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
 import { movedOn } from "./shared/stages.ts";
 
@@ -87,14 +87,15 @@ const takenIn = ({ produtos = [], servicos = [] }: PedidoJson) =>
  */
 function withQuotesDiscount(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const discount = before ? sellersDiscount(before) : 0;
-  if (order.origem !== "orcamento" || !discount || sellersDiscount(order) !== discount) return order;
-  if (isDeepStrictEqual(takenIn(order), takenIn(before!))) return order;
+  if (!before || order.origem !== "orcamento" || sellersDiscount(order) !== discount) return order;
+  if (isDeepStrictEqual(takenIn(order), takenIn(before))) return order;
   const quote = orders(context).find(order.origemId ?? "");
   const whole = toCents(quote?.valorSubtotal);
-  if (!quote || !whole) return order;
+  if (!quote || !whole || !sellersDiscount(quote)) return order;
   const shareOf = (sale: PedidoJson) =>
-    proportion(sellersDiscount(quote), Math.min(toCents(settleOrder(sale).valorSubtotal), whole), whole);
-  return shareOf(before!) === discount
+    proportion(sellersDiscount(quote), Math.min(quotedCents(quote, sale), whole), whole);
+  // Nothing is left of it while everything is exchanged, and it comes back with the other goods.
+  return shareOf(before) === discount
     ? { ...order, descontoValor: withSellersDiscount(order, fromCents(shareOf(order))) }
     : order;
 }
