@@ -3091,6 +3091,9 @@ it("what a company with many debts pays on account is no sum of some of them les
     owe("rec", name, 100 + ((day * 37) % 90) + 0.37, { pessoaId, vencimento: startOf(ago(200 - day)) });
   await bank.says([0, 7000, "TED RECEBIDA MINERACAO BARAUNA"]);
   expect(await launched(bank, 7000)).not.toContain("impostos");
+  // Nor is it a single one of them.
+  await bank.says([0, 150, "TED RECEBIDA MINERACAO BARAUNA"]);
+  expect(await launched(bank, 150)).not.toContain("impostos");
 });
 
 it("whoever launches a line hears first what its money may be, and finds the category that the same words had before", async () => {

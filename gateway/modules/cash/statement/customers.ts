@@ -363,6 +363,9 @@ function isKeptForTaxes(context: Context, kept: Cents, own: Account): boolean {
   return isOf(OF_GOODS, all) || isOf(ofWork(context), withWork);
 }
 
+/** Taxes of an odd amount leave an odd one: whoever pays a round one pays a part. */
+const isOnAccount = (paid: Cents, owed: Cents): boolean => paid % 5_00 === 0 && owed % 5_00 !== 0;
+
 /**
  * What somebody pays at a time, and that comes to more than was paid: one debt, all of one day, or all until one. Among any others of a company with
  * many debts, some would always come to the sum less some tax.
@@ -371,7 +374,7 @@ function paidAtOnce(paid: Cents, debts: Account): Account[] {
   const ofDays = Map.groupBy(debts, ({ due }) => due && dayOf(due));
   const until = debts.findIndex((_, place) => owedIn(debts.slice(0, place + 1)) > paid);
   return [...debts.map((one) => [one]), ...ofDays.values(), debts.slice(0, until + 1)].filter(
-    (own) => owedIn(own) > paid,
+    (own) => owedIn(own) > paid && !isOnAccount(paid, owedIn(own)),
   );
 }
 
