@@ -273,9 +273,8 @@ function about(asked: Asked, account: Account): SameMoney | undefined {
 }
 
 /** Whether it is the amount of these debts but for a few cents, as people round it, or with the fine of another day. */
-function isAbout(paid: Cents, own: Account): boolean {
-  const amounts = [owedIn(own.map(withoutFine)), owedIn(own)];
-  const [least, most] = [Math.min(...amounts), Math.max(...amounts)];
+function isAbout(paid: Cents, owed: Cents, fineless: Cents): boolean {
+  const [least, most] = [Math.min(owed, fineless), Math.max(owed, fineless)];
   const rounded = paid % 5_00 ? 1_00 : Math.max(1_00, most / 100);
   return paid >= least - rounded && paid <= most + rounded;
 }
@@ -301,7 +300,10 @@ const aPart =
 const aHalf = aPart((asked, owed, one) => isHalf(asked, owed) || isHalf(asked, withoutFine(one).owed));
 
 /** Nearly all of one that is due now: it was rounded down, or its fine left out. */
-const mostOfOne = aPart((asked, owed, one) => owed > asked.paid && isDueBy(asked, one) && isAbout(asked.paid, [one]));
+const mostOfOne = aPart(
+  (asked, owed, one) =>
+    owed > asked.paid && isDueBy(asked, one) && isAbout(asked.paid, one.owed, withoutFine(one).owed),
+);
 
 /** So many days ago people were told what they pay now. */
 const TOLD_DAYS = 7;
@@ -408,13 +410,20 @@ const lessTax: Way = (asked, account) => {
 
 /** What was due first, though it was rounded, or paid with the fine of another day. */
 const nearly: Way = (asked, account) => {
-  const first = account.map((_, place) => account.slice(0, place + 1)).find((own) => isAbout(asked.paid, own));
-  return first && about(asked, first);
+  let [owed, fineless] = [0, 0];
+  for (const [place, one] of account.entries()) {
+    owed += one.owed;
+    fineless += withoutFine(one).owed;
+    if (isAbout(asked.paid, owed, fineless)) return about(asked, account.slice(0, place + 1));
+  }
+  return undefined;
 };
 
 /** That of one debt, the first one or any that is due now. */
 const anyNearly: Way = (asked, account) => {
-  const likely = account.find((one, place) => (!place || isDueBy(asked, one)) && isAbout(asked.paid, [one]));
+  const likely = account.find(
+    (one, place) => (!place || isDueBy(asked, one)) && isAbout(asked.paid, one.owed, withoutFine(one).owed),
+  );
   return likely && about(asked, [likely]);
 };
 
