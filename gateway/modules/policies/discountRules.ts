@@ -117,9 +117,12 @@ export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson)
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
 
-/** A present may cost a cent, since notes have no lines without a price. */
-const ALL_BUT = 0.05;
-const isPresent = (part: Cents = 0, gross: Cents): boolean => part > 0 && gross - part <= gross * ALL_BUT;
+/**
+ * A present may cost a cent, since notes have no lines without a price, and one that a purchase earns may cost a real. What is sold off to everybody
+ * for a real has that price for each piece.
+ */
+const isPresent = ({ valorVendaMaiorQue }: DescontoJson, part: Cents = 0, gross: Cents): boolean =>
+  part > 0 && gross - part <= gross * (Number(valorVendaMaiorQue ?? 0) > 0 ? 0.05 : 0.01);
 
 /** Whether the sale is large enough for the rule, without its presents: eight free mugs are no purchase that earns them. */
 export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): boolean {
@@ -130,7 +133,7 @@ export function isLargeEnough(rule: DescontoJson, { pieces, value }: Sale): bool
     rule,
     pieces.map((piece) => ({ ...piece, selfServed: false })),
   );
-  return value - addCents(pieces.map(({ id, gross }) => (isPresent(shares.get(id), gross) ? gross : 0))) >= least;
+  return value - addCents(pieces.map(({ id, gross }) => (isPresent(rule, shares.get(id), gross) ? gross : 0))) >= least;
 }
 
 /** Whether the rule applies to the sale; first purchases are checked separately. */
@@ -271,12 +274,12 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   }
   // Of presents, who serves himself gets one, or as many as the offer is for. Each piece that he buys may be wrapped or assembled, which
   // costs less than the piece: fifty sweets earn no fifty massages.
-  const bought = pieces.filter(({ id, gross, service }) => !service && !isPresent(cents.get(id), gross));
+  const bought = pieces.filter(({ id, gross, service }) => !service && !isPresent(rule, cents.get(id), gross));
   const fewer = new Set<string>();
   for (const [named, members] of Map.groupBy(reduced, (each) => each.named)) {
     const free = members
       .map(({ piece }) => piece)
-      .filter(({ id, gross, selfServed }) => selfServed && isPresent(cents.get(id), gross));
+      .filter(({ id, gross, selfServed }) => selfServed && isPresent(rule, cents.get(id), gross));
     const worthIt = bought.filter((one) => free.every((each) => each.service && priceOf(each) <= priceOf(one)));
     const forPieces = Math.floor(quantityOf(worthIt));
     const most = Math.max(1, Number(named?.quantidadeMaiorQue ?? 0), forPieces);

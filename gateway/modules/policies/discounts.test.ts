@@ -136,6 +136,14 @@ describe("a rule", () => {
     expect([centsOf(false), centsOf(true)]).toEqual([7580, 1000]);
     // On notes, presents cost a cent.
     expect([centsOf(false, 99.9), centsOf(true, 99.9)]).toEqual([7572, 999]);
+    // One that a purchase earns may cost a real. What is sold off to everybody for it has that price for each piece.
+    const pieces = [piece("caneca", 9000, { quantity: 3, selfServed: true })];
+    const soldOff = { itens: [{ tipoItem: "TIPO_ITEM_PRODUTO", itemId: "caneca", descontoPercentual: 97 }] } as const;
+    expect(
+      [0, 30].map(
+        (valorVendaMaiorQue) => discountOf({ ...soldOff, itens: [...soldOff.itens], valorVendaMaiorQue }, pieces).cents,
+      ),
+    ).toEqual([8730, 2910]);
     // Both packets may be wrapped.
     const wrapping = piece("embalagem", 1500, { quantity: 3, service: true, selfServed: true });
     const itens = [{ tipoItem: "TIPO_ITEM_SERVICO", itemId: "embalagem", descontoPercentual: 100 } as const];
