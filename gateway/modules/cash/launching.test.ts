@@ -3083,6 +3083,18 @@ it("a company that pays a part of one instalment owes the rest of it, though tax
   expect(await toldOf("GRANITOS JATOBA", 1650, [pix!, 9900], part)).not.toContain("impostos");
 });
 
+it("what may be a debt less taxes may be a part of it, too: the user chooses, and then the rest is still owed", async () => {
+  const bank = makeBank();
+  const name = "Usina Sapucaia";
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name, cpfCnpj: "11222333000181" });
+  const id = owe("rec", name, 1000, { pessoaId });
+  await bank.says([0, 880, "TED RECEBIDA USINA SAPUCAIA"]);
+  const [taxes, part] = (await launched(bank, 880)).replace("MESMO_DINHEIRO: ", "").split("\n");
+  expect([taxes, part]).toEqual([expect.stringContaining("impostos"), expect.stringContaining("continua em aberto")]);
+  const [line] = await bank.lines("PENDENTE");
+  expect([await bank.launches(line!.id, "SIM", part), titles(ana).get(id).divida]).toEqual(["done", 120]);
+});
+
 it("what a company with many debts pays on account is no sum of some of them less taxes", async () => {
   const bank = makeBank();
   const name = "Mineração Baraúna";

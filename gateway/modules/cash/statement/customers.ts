@@ -474,12 +474,16 @@ const AHEAD = 18;
 const isAhead = ({ line }: Asked, paying: Account): boolean =>
   paying.length > 1 && paying.some(({ due }) => dayNumber(due) - dayNumber(line.data) > NEAR.title);
 
-/** The least doubtful way in which the line pays what he owes. */
+/**
+ * The least doubtful way in which the line pays what he owes. Where that is less taxes, it may as well be a part, after which the rest is still owed:
+ * only the user can tell.
+ */
 function explained(asked: Asked, { account, doubt, by }: Debtor): SameMoney[] {
   for (const [more, way] of ways[by]) {
     const same = doubt + more <= MOST_DOUBT ? way(asked, account) : undefined;
     if (!same) continue;
-    if (by !== "others") return [{ ...same, doubt: doubt + more }];
+    const own = { ...same, doubt: doubt + more };
+    if (by !== "others") return [own, ...(way === lessTax ? [{ ...own, ...about(asked, account) }] : [])];
     const paying = account.filter((one) => same.about.includes(idOf(one)));
     const all = doubt + more + apart(asked, paying) + (isAhead(asked, paying) ? AHEAD : 0);
     return all <= MOST_DOUBT ? [{ ...same, doubt: all }] : [];
