@@ -4,10 +4,10 @@ import type { Store } from "../core/store.ts";
 
 /**
  * What may change with any call: answers that are kept for the next try, what others keep of what they refused, and files of
- * earlier calls, which reach the disk a little later; and words to customers, which arrive by themselves.
+ * earlier calls, which reach the disk a little later; words to customers, which arrive by themselves; and what the database knows of its tables.
  */
 const free =
-  /^(gateway\.(once|Counterpart\..*)|files_underway|supportcenter\.case\.Case(Interaction)?|supportcenter\.Alarm)$/;
+  /^(gateway\.(once|Counterpart\..*)|files_underway|supportcenter\.case\.Case(Interaction)?|supportcenter\.Alarm|sqlite_stat\d)$/;
 /** A note that can't go out stays as a draft with its number, in which people mend what is wrong. */
 const draft = /^(versions|pedido\.Pedido|nfe\.Nfe|gateway\.Numbers|access\.Link)$/;
 

@@ -157,13 +157,21 @@ function* lateCharges(context: Context, { start, end, isCash, currency }: Wanted
 
 /** Cash that left the company from a drawer, such as for ice, or came into it from outside; the till doesn't say what it was. */
 export function* drawerCash(context: Context, { start, end, isCash, currency }: Wanted): Generator<Entry> {
-  const found = context.records(MovimentoCaixaSchema).iterate({
+  const movements = context.records(MovimentoCaixaSchema);
+  const date = isCash ? "createdAt" : "competence";
+  const monthOf = (movement?: MovimentoCaixaJson) => dayOf(movement![date]!).slice(0, 7);
+  /** An advance of February that comes off March's wage stays in February's result: what takes it back counts in March. */
+  const isOfTwoMonths = (movement: MovimentoCaixaJson): boolean => {
+    const other = movement.reversedById || movement.reversesId;
+    return Boolean(movement.planoContaId && other) && monthOf(movements.find(other!)) !== monthOf(movement);
+  };
+  const found = movements.iterate({
     match: { tipoMoeda: currency, source: [...drawerSources] },
-    conditions: bounded(isCash ? "createdAt" : "competence", ["GTE", start], ["LTE", end]),
+    conditions: bounded(date, ["GTE", start], ["LTE", end]),
   });
   for (const movement of found) {
     const { competence, createdAt, descricao = "", pessoaNome, planoContaId = "", centroCustoId = "" } = movement;
-    if (!staysOutside(context, movement)) continue;
+    if (!staysOutside(context, movement) && !isOfTwoMonths(movement)) continue;
     const places = { planoContaId, centroCustoId, person: pessoaNome };
     yield { accrual: competence, cash: createdAt, ...places, cents: toCents(movement.valor), what: descricao };
   }

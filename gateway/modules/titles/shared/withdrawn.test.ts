@@ -7,6 +7,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { AddPagamentoResponseJson } from "#schema/contas/operations_pb.js";
+import type { DreJson } from "#schema/financial/financial_pb.js";
+import type { OperacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { moneyFaults } from "../../../checkMoney.ts";
 import { newId } from "../../../core/records.ts";
 import { outcome } from "../../../core/testCompanies.ts";
@@ -594,6 +596,48 @@ it("asks about an advance after a month without one, though as much came off the
   }
   vi.useRealTimers();
   expect(told).toEqual([...Array(4).fill("done"), expect.stringMatching(/200,00 em 20\/09.*agora R\$\s1\.300,00/)]);
+});
+
+it("leaves an advance out of the till in the month in which it was given, and takes it off the wage of the next one", async () => {
+  const shop = makeShop("months");
+  const { ana, lia } = shop.people;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }).id!;
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "6", nome: "Salários", tipo: "D" }).id!;
+  const pessoaId = ana.records(PersonSchema).create({ name: "Beto Sá" }).id;
+  const results = () =>
+    Promise.all(
+      ["CAIXA", "COMPETENCIA"].flatMap((regime) =>
+        ["2027-07", "2027-08"].map(async (month) => {
+          const conditions = [
+            { fieldName: "periodo", operator: "GTE", value: `${month}-01` },
+            { fieldName: "periodo", operator: "LTE", value: `${month}-31` },
+            { fieldName: "regime", value: regime },
+          ];
+          const request = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
+          return (await call<{ dre: DreJson }>(ana, "POST", "/financial/report", request)).dre.result ?? 0;
+        }),
+      ),
+    );
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-07-28T13:00:00Z") });
+  shop.sell("lia", 500);
+  const withdrawal = { valor: 200, motivo: "Vale Beto" };
+  const { movimentoCaixa } = await call<OperacaoCaixaResponseJson>(
+    lia,
+    "POST",
+    "/fechamento-caixa/sangria",
+    withdrawal,
+  );
+  await call(ana, "POST", "/movimento-caixa/batch-update", { origemIds: [movimentoCaixa!.id], planoContaId });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-08-05T13:00:00Z") });
+  const [july] = await results();
+  const [bill] = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: newId() }, [
+    { key: "1", descricao: "Salário", valor: 1500, pessoaId, pessoaNome: "Beto Sá", planoContaId },
+  ]);
+  const pagamento = { formaPagamentoId, caixaId: shop.safe, valor: 1500 };
+  await call(ana, "POST", "/contas/add-pagamento", { id: bill!.id, pagamento, withdrawnBefore: true });
+  const after = await results();
+  vi.useRealTimers();
+  expect(after).toEqual([july, -1300, july, -1300]);
 });
 
 it("asks the office about what a cashier has given back to a colleague already, though it would send a Pix", async () => {
