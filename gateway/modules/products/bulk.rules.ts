@@ -24,7 +24,7 @@ import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { saleRates } from "../tax/shared/profiles.ts";
-import { listProducts, queryOf } from "./products.rules.ts";
+import { listProducts, questionOf } from "./products.rules.ts";
 import { categoriesWithin } from "./shared/categoryPaths.ts";
 import { storeProduct } from "./storing.ts";
 
@@ -270,7 +270,7 @@ const findPriced = inReaderThread(
       ...Object.values(variations).flatMap((own) => own.id || []),
     ]);
     if (named.length && !ids.length) return [];
-    const query = queryOf({
+    const { query } = questionOf({
       ids,
       fabricanteId: fabricante,
       categoriaIds: categoria ? categoriesWithin(context, [categoria]) : [],

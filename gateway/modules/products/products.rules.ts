@@ -91,15 +91,15 @@ function testsOf({
   ];
 }
 
-/** What a request asks of the records themselves, without its tests. */
-export function queryOf(request: ListProdutoRequestJson): FilterJson {
+/** What a request asks of the records themselves, without its tests; and whether that is more than their ids. */
+export function questionOf(request: ListProdutoRequestJson): { query: FilterJson; asksMore: boolean } {
   const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
   const filter = understood(request.filter ?? {}, productMeaning);
   const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
+  const asked = [...(filter.conditions ?? []), ...conditionsOf(request)];
   const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
   const conditions = [
-    ...(filter.conditions ?? []),
-    ...conditionsOf(request),
+    ...asked,
     ...(isEverySituation ? [] : [{ fieldName: "situacao", value: "ATIVO" }]),
     ...(includeVariationChildren || parentProductId
       ? []
@@ -108,32 +108,21 @@ export function queryOf(request: ListProdutoRequestJson): FilterJson {
   const orderBy = orderByDirection
     ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const]
     : filter.orderBy;
-  return { ...filter, ids, conditions, orderBy };
+  const asksMore = Boolean(asked.length || filter.main || filter.orConditions?.length);
+  return { query: { ...filter, ids, conditions, orderBy }, asksMore };
 }
 
 export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { includeVariationChildren, parentProductId, includeDeleted } = request;
-  const filter = understood(request.filter ?? {}, productMeaning);
+  const { query, asksMore } = questionOf(request);
+  const { ids = [], conditions = [], main } = query;
   const records = context.records(ProdutoSchema);
-  const read = (query: FilterJson) => (includeDeleted ? records.listWithHidden(query) : records.list(query));
-  const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
-  const wanted = conditionsOf(request);
+  const read = (asked: FilterJson) => (includeDeleted ? records.listWithHidden(asked) : records.list(asked));
   const tests = testsOf(request);
-  const asksMore =
-    wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
   // Products requested by id are returned in any state, and without a page limit.
-  if (ids.length && !asksMore && !includeDeleted) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
+  if (ids.length && !asksMore && !tests.length && !includeDeleted)
+    return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
 
-  const query = queryOf(request);
-  const { conditions = [] } = query;
-  const search = (question: FilterJson): ProdutoJson[] => {
-    const asked = { ...query, ...question };
-    if (!tests.length) return read(asked);
-    const found = read({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) =>
-      tests.every((test) => test(product)),
-    );
-    return [...pageOf(found, filter)];
-  };
   // Searches a code exactly first; as text it may also be part of other codes. The code of a variation finds its parent.
   const family = (product: ProdutoJson) =>
     includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product);
@@ -143,19 +132,21 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
     applyFilter(ProdutoSchema, [{ situacao: state }], { conditions: aboutSale }).length > 0;
   const isOfSold = wants("ATIVO") && !wants("INATIVO");
   const isOnSale = ({ situacao }: ProdutoJson) => !isOfSold || situacao === "ATIVO";
-  const named = filter.main
+  const named = main
     ? [
         ...new Map(
-          findByCode(context, filter.main)
+          findByCode(context, main)
             .filter(isOnSale)
             .map(family)
             .map((product) => [product.id, product]),
         ).values(),
       ]
     : [];
-  const coded = named.filter((product) => tests.every((test) => test(product)));
+  const passes: Test = (product) => tests.every((test) => test(product));
+  const coded = named.filter(passes);
   const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...query, main: "" });
-  return found.length ? (found as ProdutoJson[]) : search({ ids });
+  if (found.length) return found as ProdutoJson[];
+  return tests.length ? [...pageOf(read({ ...query, limit: 0, page: 0, skip: 0 }).filter(passes), query)] : read(query);
 }
 
 const MOST_RANKED = 500;

@@ -397,7 +397,7 @@ function withdraw(context: Context, taken: MovimentoCaixaJson, amount: Cents, ba
 }
 
 /** The payment of a bill by cash that had left before, then and there, in place of its withdrawal. A month that is over stays as it was. */
-function paidWith(context: Context, title: ContasJson, payment: Payment, taken: MovimentoCaixaJson): Payment {
+function asWithdrawn(context: Context, title: ContasJson, payment: Payment, taken: MovimentoCaixaJson): Payment {
   const { id = "", caixa, userId, userName } = taken;
   const isOver = dayOf(taken.createdAt!).slice(0, 7) < today().slice(0, 7);
   const then: MovimentoCaixaJson = isOver ? { createdAt: new Date().toISOString() } : taken;
@@ -452,7 +452,7 @@ export function payBill(
 ): ReturnType<typeof bookPayment> {
   const id = title.id!;
   const taken = withdrawnBefore ? withdrawalFor(context, title, payment) : undefined;
-  if (taken) return bookPayment(context, id, paidWith(context, title, payment, taken));
+  if (taken) return bookPayment(context, id, asWithdrawn(context, title, payment, taken));
   const advance = withdrawnBefore ? advanceOff(context, [title, payment]) : undefined;
   if (!advance) return bookPayment(context, id, payment);
   takeOff(context, id, advance);
@@ -475,7 +475,7 @@ export function payWithAdvance(
     tipoPagamento: "DINHEIRO",
     valor: fromCents(amount),
   } as const;
-  bookPayment(context, titleId, paidWith(context, title, payment, taken));
+  bookPayment(context, titleId, asWithdrawn(context, title, payment, taken));
 }
 
 /** Whoever cancels such a payment has not got its cash back: it leaves again for something else, from where it has come back to. */

@@ -73,10 +73,12 @@ const known = new Map<string, Wall>();
 export function wallOf(moment: number | string, zone = ""): Readonly<Wall> {
   const time = typeof moment === "number" ? moment : Date.parse(moment);
   const key = `${Math.floor(time / MINUTE)} ${zone}`;
-  const found = known.get(key) ?? readWall(time, zone || USUAL_ZONE);
+  const found = known.get(key);
+  if (found) return found;
   if (known.size >= MOST_KNOWN) known.clear();
-  known.set(key, found);
-  return found;
+  const wall = readWall(time, zone || USUAL_ZONE);
+  known.set(key, wall);
+  return wall;
 }
 
 /** The wall clock's time as if it were UTC. */
